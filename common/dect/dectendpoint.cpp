@@ -1,6 +1,6 @@
 #include "common/dect/dectendpoint.h"
 
-#include "common/dect/handset_user.h"
+#include "common/dect/dectuser_if.h"
 #include "common/lib/packet.h"
 #include "common/lib/str.h"
 
@@ -61,7 +61,7 @@ void dectendpoint::become(std::string other_ipei) {
     user_assigned_ = false;
 }
 
-bool dectendpoint::give_to(handset_user& user) {
+bool dectendpoint::give_to(dectuser_if& user) {
     user_ = &user;
     if (!std::exchange(anonymous_, false))
         return false;

@@ -1,16 +1,16 @@
 // The handset record of the database in the PBX's directory.
 #pragma once
 
-#include "common/dect/handset_record.h"
+#include "common/dect/dectendpoint_if.h"
 #include "common/dect/protocol/handset_entry.h"
 #include "common/os/part_timer.h"
 
 namespace tarv_os {
 
-struct handset_user;
+struct dectuser_if;
 
 // Owned by its database, and found there again by its IPEI: keep that, not the record.
-class dectendpoint final : public handset_record {
+class dectendpoint final : public dectendpoint_if {
 public:
     MEM_CLASS(dectendpoint, "dectendpoint")
 
@@ -31,10 +31,10 @@ public:
     explicit dectendpoint(const source& from);
     dectendpoint(const dectendpoint&) = delete;
 
-    const handset_user* user() const { return user_; } // null when it belongs to nobody
-    bool is_anonymous() const { return anonymous_; }   // it has subscribed without a user
+    const dectuser_if* get_user() const { return user_; } // null when it belongs to nobody
+    bool is_anonymous() const { return anonymous_; }      // it has subscribed without a user
     bool is_user_assigned() const { return user_assigned_; }
-    const text& master_id() const { return master_id_; } // of the master that it is bound to
+    const text& get_master_id() const { return master_id_; } // of the master that it is bound to
     bool is_subscribing() const { return subscribing_ == subscription_state::subscribing; }
     bool is_subscription_confirmed() const { return subscribing_ == subscription_state::confirmed; }
     handset_entry entry() const; // for radios and other masters
@@ -46,8 +46,8 @@ public:
     uint16_t update_from(dectendpoint& read_again);
     void become(std::string other_ipei); // nothing has been agreed on with that one
 
-    handset_user* owner() const { return user_; }
-    bool give_to(handset_user& user); // whether it was anonymous
+    dectuser_if* owner() const { return user_; }
+    bool give_to(dectuser_if& user); // whether it was anonymous
     void leave_user(std::string shown, std::string code);
     void set_master_id(text id) { master_id_ = std::move(id); }
     const text& directory_value() const { return directory_value_; }
@@ -62,13 +62,13 @@ public:
     void depart(uint32_t ticks) { departure_->start(ticks); }
     void stay() { departure_->stop(); }
 
-    context_t last_radio() const { return last_radio_; }
-    void seen_at(context_t radio) { last_radio_ = radio; }
+    context_t get_reg_ref() const { return last_radio_; } // of the radio that last saw it
+    void set_reg_ref(context_t radio) { last_radio_ = radio; }
 
 private:
     enum class subscription_state : uint8_t { idle, subscribing, confirmed };
 
-    handset_user* user_ = nullptr;
+    dectuser_if* user_ = nullptr;
     text directory_value_;
     text master_id_;
     text mcid_;

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/dect/dectendpoint.h"
-#include "common/dect/handset_user.h"
+#include "common/dect/dectuser_if.h"
 #include "common/dect/protocol/dect_message.h"
 #include "common/dect/system_settings.h"
 #include "common/lib/command_line.h"
@@ -47,13 +47,13 @@ public:
     virtual const dectendpoint* next(std::string_view ipei) const = 0;
 
     // Each is also written to the directory. A handset without user keeps the change in memory.
-    virtual void store_fc(std::string_view ipei, text state) = 0;
-    virtual void store_ac(std::string_view ipei, std::string_view code) = 0;
-    virtual void store_master_id(std::string_view ipei, text id) = 0;
+    virtual void store_handset_fc(std::string_view ipei, text state) = 0;
+    virtual void store_handset_ac(std::string_view ipei, std::string_view code) = 0;
+    virtual void store_handset_master_id(std::string_view ipei, text id) = 0;
 
     // Takes the handset from its user. False when it has none, or may not be changed here.
-    virtual bool unassign(std::string_view ipei) = 0;
-    virtual void remove(std::string_view ipei) = 0; // from its user's entry too
+    virtual bool unassign_handset(std::string_view ipei) = 0;
+    virtual void delete_handset(std::string_view ipei) = 0; // from its user's entry too
 
 protected:
     ~dect_handsets() = default;
@@ -63,9 +63,10 @@ class dect_subscriptions {
 public:
     // What a radio has agreed on with a handset. An unknown handset becomes an anonymous one, also
     // without subscription; an anonymous one whose subscription is empty now is deleted.
-    virtual void update(const users_subscription& agreed, context_t radio) = 0;
-    virtual void request(std::string_view ipei) = 0;     // somebody wants the handset to subscribe
-    virtual void end_request(std::string_view ipei) = 0; // or has seen it do so
+    virtual void update_subscription(const users_subscription& agreed, context_t radio) = 0;
+    // Somebody wants the handset to subscribe, or has seen it do so.
+    virtual void subscription_request(std::string_view ipei) = 0;
+    virtual void end_request(std::string_view ipei) = 0;
 
 protected:
     ~dect_subscriptions() = default;
@@ -75,8 +76,8 @@ protected:
 class dect_radios {
 public:
     enum class kind : uint8_t { dynamic, configured }; // those get the settings unasked
-    virtual void registered(context_t radio, kind as) = 0;
-    virtual void unregistered(context_t radio) = 0;
+    virtual void radio_registered(context_t radio, kind as) = 0;
+    virtual void radio_unregistered(context_t radio) = 0;
     virtual void location_update(std::string_view ipei, context_t radio) = 0; // it is there now
 
 protected:

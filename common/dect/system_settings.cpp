@@ -21,7 +21,7 @@ system_settings::system_settings(uint8_t keying) {
     coder.keying = lcoder.keying = keying;
 }
 
-int system_settings::language() const {
+int system_settings::default_language() const {
     return str::to_int(oem[2]);
 }
 

@@ -87,9 +87,9 @@ static void change_forwarding(dtmffty_ep& of, dtmffty_call& call, const feature_
     if (of.user().forwards_locally)
         call.tell_result(of.local_feature(code));
     else if (on)
-        of.forwarding().activate(call, when, code.parameter(0));
+        of.forwarding().cf_activate(call, when, code.parameter(0));
     else
-        of.forwarding().deactivate(call, when);
+        of.forwarding().cf_deactivate(call, when);
 }
 
 static void run_code(dtmffty_ep& of, dtmffty_call& call, const feature_match& code) {
@@ -110,7 +110,7 @@ static void run_code(dtmffty_ep& of, dtmffty_call& call, const feature_match& co
     case clr:
         if (!user.forwards_locally)
             for (const forwarding when : all_forwardings)
-                of.forwarding().deactivate(call, when);
+                of.forwarding().cf_deactivate(call, when);
         [[fallthrough]];
         // clang-format off
     case pin: case lock: case lock0: case dnd: case dnd0: case dnd_int: case dnd_int0: case dnd_ext:
@@ -134,7 +134,7 @@ static void run_code(dtmffty_ep& of, dtmffty_call& call, const feature_match& co
             return call.tell_result(false);
         return of.forwarding().forward_group(call, which == grp);
     case cc0:
-        return call.tell_result(of.completion().cancel());
+        return call.tell_result(of.completion().cc_cancel());
     case mwi0:
         return of.messages().update(0);
     case nclir:

@@ -21,7 +21,7 @@ void dtmffty_call::end() {
         return;
     retire(std::unique_ptr<retirable>(this));
     if (state_ == purpose::ordinary)
-        set_waiting(false);
+        waiting_tone(false);
     dtmffty_call* const asking = partner_;
     unlink();
     if (asking && (state_ == purpose::pickup ||
@@ -34,7 +34,7 @@ void dtmffty_call::end() {
 
     list_element::remove();
     if (dtmffty_ep* const owner = std::exchange(endpoint_, nullptr))
-        owner->completion().recall_when_idle();
+        owner->completion().cc_exec_check();
     ended();
 }
 
@@ -133,17 +133,17 @@ void dtmffty_call::recall(const party_number& target, const std::optional<text>&
 
 // ---- Call waiting
 
-void dtmffty_call::set_waiting(bool waiting) {
-    if (std::exchange(waiting_, waiting) == waiting || !endpoint_)
+void dtmffty_call::waiting_tone(bool on) {
+    if (std::exchange(waiting_, on) == on || !endpoint_)
         return;
     for (dtmffty_call* other : endpoint_->user().present_calls())
         if (other != this && other->channel_ && other->connected_)
-            other->play(waiting ? feature_signal::call_waiting : feature_signal::off);
+            other->play(on ? feature_signal::call_waiting : feature_signal::off);
 }
 
 void dtmffty_call::on_connected() {
     connected_ = true;
-    set_waiting(false);
+    waiting_tone(false);
     if (endpoint_)
         for (dtmffty_call* other : endpoint_->user().present_calls())
             if (other->waiting_)
@@ -233,7 +233,7 @@ bool dtmffty_call::turn_away(const sig_event_setup& setup, bool remote_controlle
     if (busy)
         to_network(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
     else if (waits)
-        set_waiting(true);
+        waiting_tone(true);
     return busy;
 }
 

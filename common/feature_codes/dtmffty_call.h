@@ -84,7 +84,7 @@ private:
     // ---- dtmffty_call.cpp
     void link(dtmffty_call& other);
     void unlink();
-    void set_waiting(bool waiting);
+    void waiting_tone(bool on); // to his other calls
     void on_connected();
     bool take_pickup(const sig_event_setup& setup, const std::vector<event>& facilities);
     bool turn_away(const sig_event_setup& setup, bool remote_controlled);

@@ -39,7 +39,7 @@ void dtmffty_call::network_clears(const event& e) {
     const auto* disc = e.as<sig_event_disc>();
     connected_ = false;
     progress_ = disc ? progress::cleared : progress::released;
-    set_waiting(false);
+    waiting_tone(false);
     no_reply_.stop();
     if (disc && !disc->in_band_info)
         to_network(sig_event_rel{});

@@ -108,9 +108,9 @@ void dtmffty_call::try_completion_key(const sig_event_info& info) {
     if (!keys_of(info).ends_with(endpoint_->user().cfg.code(feature::cc)[0]))
         return;
     if (progress_ == progress::alerting)
-        endpoint_->completion().request(*this, feature_completion::on::no_reply);
+        endpoint_->completion().cc_request(*this, feature_completion::on::no_reply);
     else if (progress_ == progress::proceeding || progress_ >= progress::cleared)
-        endpoint_->completion().request(*this, feature_completion::on::busy);
+        endpoint_->completion().cc_request(*this, feature_completion::on::busy);
 }
 
 void dtmffty_call::collect_digits(const sig_event_info& info) {
@@ -158,7 +158,7 @@ void dtmffty_call::user_clears(const cause_ie& cause, event& e) {
     }
     convert_for_network(e);
     connected_ = false;
-    set_waiting(false);
+    waiting_tone(false);
 }
 
 bool dtmffty_call::user_event_in_recall(event& e) {

@@ -31,11 +31,11 @@ void dtmffty_ep::registered(const ras_event_registration_up& up) {
         else if (alias.type == alias_type::h323 && !own.name)
             own.name = ucs2_text(alias.name());
     }
-    messages_.load();
+    messages_.load_mwi();
     if (!user_.forwards_locally)
-        forwarding_.interrogate();
-    messages_.interrogate();
-    forwarding_.read_stored();
+        forwarding_.cf_interrogate();
+    messages_.interrogate_mwi();
+    forwarding_.sync_forwarding();
     if (does_not_disturb())
         indicate(indication::do_not_disturb, 0);
     registration_text(up.diversion);
@@ -100,7 +100,7 @@ void dtmffty_ep::incoming_signalling(dtmffty_call& call, const std::vector<event
 bool dtmffty_ep::take_signal(dtmffty_call& call, const event& e) {
     if (e.is<fty_event_diverting_leg4>()) {
         if (!user_.forwards_locally)
-            forwarding_.interrogate();
+            forwarding_.cf_interrogate();
     } else if (const auto* waiting = e.as<fty_event_mwi_activate>()) {
         if (waiting->number && !messages_.any())
             messages_.update(1);
@@ -137,7 +137,8 @@ void dtmffty_ep::take_remote_control(dtmffty_call& call,
     case remotecc_facility::status_line:
         return remote_control(call, request);
     case remotecc_facility::initiate_call:
-        return create_call().recall(party_number::from_text(request.text1.view()), request.text2);
+        return completion_.cc_exec_remote(party_number::from_text(request.text1.view()),
+                                          request.text2);
     case remotecc_facility::hunt_group_login:
         return request.number1 ? clear_indication(indication::diversion_message)
                                : indicate(indication::diversion_message, 2);

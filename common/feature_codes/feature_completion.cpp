@@ -6,9 +6,9 @@
 
 namespace tarv_os {
 
-void feature_completion::request(dtmffty_call& failed, on reason) {
+void feature_completion::cc_request(dtmffty_call& failed, on reason) {
     constexpr uint32_t until_accepted = 15 * ticks_per_second;
-    cancel();
+    cc_cancel();
     const bool no_reply = reason == on::no_reply;
     const party_number target = failed.dialled();
     // A network that can't forward can't complete calls either: the target's presence tells.
@@ -27,7 +27,7 @@ void feature_completion::request(dtmffty_call& failed, on reason) {
     made.release_after(until_accepted);
 }
 
-bool feature_completion::cancel() {
+bool feature_completion::cc_cancel() {
     bool cancelled = false;
     for (dtmffty_call* call : user_.present_calls()) {
         if (call->state() == dtmffty_call::purpose::completion) {
@@ -71,12 +71,16 @@ void feature_completion::take_answer(dtmffty_call& request, const event& answer,
     if (!free_target_)
         free_target_ = target;
     request.to_network(sig_event_rel{});
-    recall_when_idle();
+    cc_exec_check();
 }
 
-void feature_completion::recall_when_idle() {
+void feature_completion::cc_exec_check() {
     if (free_target_ && std::ranges::none_of(user_.calls, &dtmffty_call::is_call_of_user))
         user_.phone.create_call().recall(std::exchange(free_target_, {}));
+}
+
+void feature_completion::cc_exec_remote(const party_number& target, const text& info) {
+    user_.phone.create_call().recall(target, info);
 }
 
 } // namespace tarv_os

@@ -10,9 +10,10 @@ public:
     explicit feature_completion(const feature_user& user) : user_(user) {}
 
     enum class on : uint8_t { busy, no_reply };
-    void request(dtmffty_call& failed, on reason);
-    bool cancel(); // false: nothing was requested
-    void recall_when_idle();
+    void cc_request(dtmffty_call& failed, on reason);
+    bool cc_cancel();     // false: nothing was requested
+    void cc_exec_check(); // recalls the user when he is free too
+    void cc_exec_remote(const party_number& target, const text& info); // the network asks for it
 
 private:
     void take_answer(dtmffty_call& request, const event& answer, const party_number& target,

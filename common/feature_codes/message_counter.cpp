@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-void message_counter::load() {
+void message_counter::load_mwi() {
     changes_ = acknowledged_ = count_ = 0;
     const std::string stored = user_.phone.get_feature("mwi").value_or("");
     size_t at = 0;
@@ -17,7 +17,7 @@ void message_counter::load() {
     }
 }
 
-void message_counter::store() {
+void message_counter::store_mwi() {
     constexpr size_t max_digits = 31;
     const unsigned mode = user_.cfg.mwi_mode();
     if (mode < 1 || mode > 6)
@@ -31,19 +31,19 @@ void message_counter::store() {
                             lib_string("%u:%u:%u:%s", changes_, acknowledged_, count_, number));
 }
 
-void message_counter::set(uint8_t count) {
+void message_counter::mwi_set(uint8_t count) {
     changes_ += std::exchange(count_, count) != count;
-    store();
+    store_mwi();
 }
 
 void message_counter::update(uint8_t count) {
     if (count != count_)
-        set(count);
+        mwi_set(count);
 }
 
-void message_counter::acknowledge(uint8_t changes) {
+void message_counter::mwi_acknowledge(uint8_t changes) {
     acknowledged_ = changes;
-    store();
+    store_mwi();
 }
 
 static uint8_t sum_of(const std::vector<fty_event_mwi_activate>& mailboxes) {
@@ -53,7 +53,7 @@ static uint8_t sum_of(const std::vector<fty_event_mwi_activate>& mailboxes) {
     return static_cast<uint8_t>(std::min<size_t>(waiting, UINT8_MAX));
 }
 
-void message_counter::interrogate() {
+void message_counter::interrogate_mwi() {
     const unsigned mode = user_.cfg.mwi_mode();
     if (mode < 1 || mode > 4)
         return;
@@ -66,12 +66,14 @@ void message_counter::interrogate() {
     user_.phone.create_call().send_request(
         {.setup = std::move(setup),
          .facilities = event_list(fty_event_mwi_interrogate{user_.own, {centre}}),
-         .on_answer =
-             feature_request::on_results([this](dtmffty_call&, const std::vector<event>& results) {
-                 for (const event& result : results)
-                     if (const auto* told = result.as<fty_event_mwi_interrogate_result>())
-                         update(sum_of(told->messages));
-             })});
+         .on_answer = feature_request::on_results(
+             [this](dtmffty_call&, const std::vector<event>& results) { mwi_results(results); })});
+}
+
+void message_counter::mwi_results(const std::vector<event>& results) {
+    for (const event& result : results)
+        if (const auto* told = result.as<fty_event_mwi_interrogate_result>())
+            update(sum_of(told->messages));
 }
 
 } // namespace tarv_os

@@ -9,15 +9,16 @@ class message_counter {
 public:
     explicit message_counter(const feature_user& user) : user_(user) {}
 
-    void load();
-    void interrogate(); // the message centre
-    void set(uint8_t count);
+    void load_mwi();
+    void interrogate_mwi(); // the message centre
+    void mwi_set(uint8_t count);
     void update(uint8_t count); // stores nothing when it is the same
-    void acknowledge(uint8_t changes);
+    void mwi_acknowledge(uint8_t changes);
     bool any() const { return count_; }
 
 private:
-    void store();
+    void store_mwi();
+    void mwi_results(const std::vector<event>& results);
 
     const feature_user& user_;
     uint8_t changes_ = 0, acknowledged_ = 0, count_ = 0;

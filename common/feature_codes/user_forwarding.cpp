@@ -20,7 +20,7 @@ void user_forwarding::change(forwarding when, bool on) {
     on_[static_cast<size_t>(when)] = on;
 }
 
-void user_forwarding::show(const party_number& target) {
+void user_forwarding::show_forwarding(const party_number& target) {
     const auto shown = [](const party_number& number) {
         constexpr uint8_t international_or_e164 = 0x11;
         const bool plus = number.digit_count() && number.octet3() & international_or_e164;
@@ -35,7 +35,7 @@ std::string user_forwarding::target(forwarding when) const {
     return user_.phone.get_feature(item_of(when)).value_or("");
 }
 
-void user_forwarding::read_stored() {
+void user_forwarding::sync_forwarding() {
     using enum forwarding;
     if (user_.forwards_locally) {
         const std::optional<std::string> always = user_.phone.get_feature(item_of(unconditional));
@@ -43,7 +43,7 @@ void user_forwarding::read_stored() {
         for (const forwarding when : {busy, no_reply})
             change(when, user_.phone.has_feature(item_of(when)));
         if (always)
-            show({party_number::unknown, *always});
+            show_forwarding({party_number::unknown, *always});
     }
     user_.phone.check_interception();
 }
@@ -57,7 +57,7 @@ bool user_forwarding::set(forwarding when, const std::string& number) {
         return false;
     change(when, true);
     if (when == forwarding::unconditional)
-        show({party_number::unknown, number});
+        show_forwarding({party_number::unknown, number});
     return true;
 }
 
@@ -93,18 +93,19 @@ void user_forwarding::ask_for(dtmffty_call& asking, event change, const party_nu
          .facilities = event_list(std::move(change)),
          .on_answer = feature_request::on_results(
              [this, target](dtmffty_call& request, const std::vector<event>& results) {
-                 take_results(request, results, target);
+                 cf_results(request, results, target);
              })});
 }
 
-void user_forwarding::activate(dtmffty_call& asking, forwarding when, const std::string& number) {
+void user_forwarding::cf_activate(dtmffty_call& asking, forwarding when,
+                                  const std::string& number) {
     const party_number target(party_number::unknown, number);
     const fty_party own = user_.own_party();
     ask_for(asking, fty_event_diversion_activate{static_cast<uint16_t>(when), target, own, own},
             target);
 }
 
-void user_forwarding::deactivate(dtmffty_call& asking, forwarding when) {
+void user_forwarding::cf_deactivate(dtmffty_call& asking, forwarding when) {
     const fty_party own = user_.own_party();
     ask_for(asking, fty_event_diversion_deactivate{static_cast<uint16_t>(when), own, own});
 }
@@ -115,7 +116,7 @@ void user_forwarding::forward_group(dtmffty_call& asking, bool on) {
                        : event(fty_event_diversion_deactivate{0, group(), own}));
 }
 
-void user_forwarding::interrogate() {
+void user_forwarding::cf_interrogate() {
     using enum feature;
     if (std::ranges::all_of(std::array{cfu, cfnr, cfb},
                             [this](feature each) { return user_.cfg.code(each) == "."; }))
@@ -134,17 +135,17 @@ void user_forwarding::interrogate() {
              [this](dtmffty_call& request, const std::vector<event>& results) {
                  on_ = {}; // all that are on are told
                  group_not_forwarded_ |= static_cast<bool>(user_.settings.group);
-                 take_results(request, results, {});
+                 cf_results(request, results, {});
              })});
 }
 
-void user_forwarding::take_results(dtmffty_call& request, const std::vector<event>& results,
-                                   const party_number& target) {
+void user_forwarding::cf_results(dtmffty_call& request, const std::vector<event>& results,
+                                 const party_number& target) {
     const auto take = [this](uint16_t procedure, bool on, const party_number& to) {
         if (procedure < on_.size())
             on_[procedure] = on;
         if (procedure == 0)
-            on ? show(to) : user_.phone.clear_indication(indication::forwarding);
+            on ? show_forwarding(to) : user_.phone.clear_indication(indication::forwarding);
     };
     for (const event& result : results) {
         if (const auto* on = result.as<fty_event_diversion_activate_result>(); on && !on->error) {

@@ -20,26 +20,26 @@ public:
     bool marks_dial_tone() const;
 
     // ---- By the phone
-    std::string target(forwarding when) const; // empty for none
-    void read_stored();
+    std::string target(forwarding when) const;            // empty for none
+    void sync_forwarding();                               // with what is stored
     bool set(forwarding when, const std::string& number); // false: refused
     void end(forwarding when);
     void end_all(); // whose targets are no longer stored
 
     // ---- By the network; the call asks for it, and hears whether it is done
-    void interrogate();
-    void activate(dtmffty_call& asking, forwarding when, const std::string& number);
-    void deactivate(dtmffty_call& asking, forwarding when);
+    void cf_interrogate();
+    void cf_activate(dtmffty_call& asking, forwarding when, const std::string& number);
+    void cf_deactivate(dtmffty_call& asking, forwarding when);
     void forward_group(dtmffty_call& asking, bool on); // the user's group to him
 
     void write_xml(xml_io& xml, xml_io::index element) const;
 
 private:
     void change(forwarding when, bool on);
-    void show(const party_number& target);
+    void show_forwarding(const party_number& target);
     void ask_for(dtmffty_call& asking, event change, const party_number& target = {});
-    void take_results(dtmffty_call& request, const std::vector<event>& results,
-                      const party_number& target);
+    void cf_results(dtmffty_call& request, const std::vector<event>& results,
+                    const party_number& target);
     fty_party group() const { return {{}, ucs2_text::from_utf8(user_.settings.group)}; }
 
     const feature_user& user_;

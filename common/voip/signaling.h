@@ -61,17 +61,17 @@ enum class connection_policy : uint8_t {
 
 // What only H.323 knows of a signaling. Members that are not set leave it as it is.
 struct signaling_tuning {
-    std::optional<ip_addr> public_address; // that the peer is told; none: the own one
-    std::optional<uint32_t> fix;           // of generic data, see the stack's option
-    std::optional<text> product;           // none: the device's own
-    std::optional<uint16_t> peer_port;     // 0: the usual one
+    std::optional<ip_addr> signaling_address; // that the peer is told; none: the own one
+    std::optional<uint32_t> fix;              // of generic data, see the stack's option
+    std::optional<text> product;              // none: the device's own
+    std::optional<uint16_t> remote_port;      // 0: the usual one
     std::optional<connection_policy> connections;
     std::optional<uint8_t> terminal_type;       // of H.245
     bool round_trip_delay = false;              // is measured
     std::optional<uint16_t> registration_delay; // in periods of a request
 
     // Its gatekeeper is told.
-    bool tls = false;                   // it can have call signalling over TLS
+    bool allow_tls = false;             // it can have call signalling over TLS
     bool enciphered_data = false;       // and vendor data enciphered
     std::optional<uint32_t> user_flags; // those of RAS_REGISTRATION
 };

@@ -65,15 +65,15 @@ dectmaster_ep* master_services::find_ep_by_number(std::string_view number) {
 }
 
 void master_services::set_handset_fc(const dectendpoint& handset, text state) {
-    master_.users.handsets().store_fc(handset.ipei, std::move(state));
+    master_.users.handsets().store_handset_fc(handset.ipei, std::move(state));
 }
 
 void master_services::set_handset_text(const dectendpoint& handset, std::string_view pin) {
-    master_.users.handsets().store_ac(handset.ipei, pin);
+    master_.users.handsets().store_handset_ac(handset.ipei, pin);
 }
 
 bool master_services::unassign_endpoint_handset(dectmaster_ep& endpoint) {
-    return !endpoint.ipei().empty() && master_.users.handsets().unassign(endpoint.ipei());
+    return !endpoint.ipei().empty() && master_.users.handsets().unassign_handset(endpoint.ipei());
 }
 
 void master_services::set_idle_display(dectmaster_ep& endpoint, uint8_t key, text shown) {

@@ -63,7 +63,7 @@ void users_link::write_handset_extras(const dectendpoint& handset, xml_io& xml, 
     const dectmaster_ep* endpoint = master_.endpoints.find(handset.ipei);
     if (!endpoint)
         return;
-    write_endpoint_status(master_, *endpoint, xml, gw);
+    write_status_xml(master_, *endpoint, xml, gw);
     endpoint->monitors().tell(&dectmaster_ep_monitor::write_xml, xml, gw);
 }
 

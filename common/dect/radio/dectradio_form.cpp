@@ -36,7 +36,7 @@ packet dectradio::xml_info(arguments words) {
     write_masters(info);
     info.attribute("sync", reports_.sync_text());
     write_connection(info);
-    info.flag("master-id-error", masters_.any_conflict());
+    info.flag("master-id-error", masters_.any_id_conflict());
     for (const auto& each : masters_.discovery().masters()) {
         const master_link& link = each->link();
         const xml_body_node uninit = info.add("uninit");
@@ -62,7 +62,7 @@ void dectradio::write_masters(xml_body_node info) const {
         const auto found = std::ranges::find_if(masters_.others(), is_its);
         if (found != masters_.others().end())
             add.text_if_any("master-id", (*found)->profile().id())
-                .flag("master-id-error", masters_.has_conflict(**found))
+                .flag("master-id-error", masters_.id_conflict(**found))
                 .flag("connected", (*found)->link().registered());
     }
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/dectendpoint.h"
-#include "common/dect/handset_user.h"
+#include "common/dect/dectuser_if.h"
 
 #include <memory>
 #include <vector>
@@ -15,7 +15,7 @@ enum class dect_rights : uint8_t { none, full, all_objects, non_critical, cf_grp
 const char* dect_rights_name(dect_rights rights);
 dect_rights dect_rights_from_name(std::string_view name); // none for an unknown one
 
-class dectuser final : public handset_user {
+class dectuser final : public dectuser_if {
 public:
     MEM_CLASS(dectuser, "dectuser")
 

@@ -1,6 +1,6 @@
 #include "common/dect/users/gw_value.h"
 
-#include "common/dect/handset_user.h"
+#include "common/dect/dectuser_if.h"
 #include "common/lib/document/xml_body.h"
 
 namespace tarv_os {
@@ -22,7 +22,7 @@ static constexpr struct {
 };
 
 gw_value gw_value::of(const dectendpoint& handset, std::string_view system,
-                      const handset_user& user) {
+                      const dectuser_if& user) {
     const bool is_users_name = user.address.dn && user.address.dn.view() == handset.display_name;
     return {.name = system,
             .ipei = handset.ipei,
@@ -32,7 +32,7 @@ gw_value gw_value::of(const dectendpoint& handset, std::string_view system,
             .ac = text::unless_empty(handset.authentication_code),
             .dsp = is_users_name ? text() : text::unless_empty(handset.display_name),
             .fc = handset.fc,
-            .master_id = handset.master_id(),
+            .master_id = handset.get_master_id(),
             .user_assigned = handset.is_user_assigned(),
             .hot_desk = user.hot_desk};
 }

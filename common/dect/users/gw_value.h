@@ -28,7 +28,7 @@ struct gw_value {
 
     // With all that the handset has; its display text only where it isn't the user's name.
     static gw_value of(const dectendpoint& handset, std::string_view system,
-                       const handset_user& user);
+                       const dectuser_if& user);
     static std::optional<gw_value> read(std::string_view value); // none for another element
 
     // With the attributes that are set, of those that are named, in their order.

@@ -21,7 +21,7 @@ static void write_gw(const users_context& database, dectendpoint& handset, xml_b
                                  .flag("early-encryption", !handset.cki.empty())
                                  .text_if_any("cki", handset.cki)
                                  .text_if_any("ciph", lib_string("%H", handset.cipher_key))
-                                 .attribute("master-id", handset.master_id())
+                                 .attribute("master-id", handset.get_master_id())
                                  .flag("user-assigned", handset.is_user_assigned())
                                  .attribute("fc", handset.fc)
                                  .flag("subscribing", handset.is_subscribing());

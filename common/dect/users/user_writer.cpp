@@ -101,7 +101,7 @@ void user_writer::save_handset(const dectendpoint& handset, gw_value::order orde
 }
 
 void user_writer::save_subscription(const dectendpoint& handset, const users_subscription& agreed) {
-    gw_value gw = gw_value::of(handset, database_.system_name.value(), *handset.user());
+    gw_value gw = gw_value::of(handset, database_.system_name.value(), *handset.get_user());
     gw.ipei = agreed.ipei;
     gw.subs = lib_string("%H", agreed.subscription);
     gw.cki = text::unless_empty(agreed.cki);

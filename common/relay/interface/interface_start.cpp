@@ -159,7 +159,7 @@ void gk_interface_table::start_gateway(gk_interface& gateway) {
         provider.set_reg_ttl(sig, wanted.reg_ttl);
     provider.tune(sig, {.user_flags = 1});
     if (wanted.remote_port)
-        provider.tune(sig, {.peer_port = wanted.remote_port});
+        provider.tune(sig, {.remote_port = wanted.remote_port});
     gateway.listen_ = listen(gateway, wanted.call_options, "R_LISTEN", false);
 }
 

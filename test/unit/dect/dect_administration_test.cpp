@@ -55,7 +55,8 @@ TEST(dect_administration, an_imported_user_takes_a_new_handset) {
     run_for(180 * ticks_per_second); // until the radio has found it
     EXPECT_TRUE(dora_is_called());
 
-    on_pages("", lib_string("submit-user /save Delete /cn Dora /guid %H", dora()->user()->guid));
+    on_pages("",
+             lib_string("submit-user /save Delete /cn Dora /guid %H", dora()->get_user()->guid));
     EXPECT_FALSE(dora());
     EXPECT_FALSE(dora_is_called());
 }

@@ -1,6 +1,6 @@
 #include "common/dect/dectendpoint.h"
+#include "common/dect/dectuser_if.h"
 #include "common/dect/handset_checks.h"
-#include "common/dect/handset_user.h"
 
 #include <gtest/gtest.h>
 
@@ -131,7 +131,7 @@ TEST(dectendpoint, describes_itself_to_radios) {
                         .mcid = "m"};
     EXPECT_EQ(record.entry(), entry);
 
-    handset_user user;
+    dectuser_if user;
     record.give_to(user);
     record.set_subscribing(true);
     entry.subscribing = true;

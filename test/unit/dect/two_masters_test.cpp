@@ -204,7 +204,7 @@ TEST(two_masters, both_know_the_same_handsets_without_users) {
             EXPECT_EQ(here, anonymous_handsets(rig.second.users()));
         };
         const auto subscribe = [&](unsigned number, const char* cki) {
-            rig.users().subscriptions().update(
+            rig.users().subscriptions().update_subscription(
                 {.ipei = lib_string("00001000%04u", number),
                  .subscription = octets(byte_view(std::string(32, 's'))),
                  .cki = cki,
@@ -220,7 +220,7 @@ TEST(two_masters, both_know_the_same_handsets_without_users) {
         kernel::set_date(3001);
         subscribe(26, "");
         subscribe(26, "0200");
-        rig.users().handsets().remove("000010000007");
+        rig.users().handsets().delete_handset("000010000007");
         expect_same(25);
 
         rig.net.unplug(rig.box().addr);

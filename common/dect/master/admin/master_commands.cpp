@@ -39,7 +39,7 @@ packet master_commands::run(arguments words) {
 packet master_commands::endpoints(arguments) {
     packet answer("<endpoints>\r\n");
     for (const auto& [ipei, endpoint] : master_.endpoints.all())
-        answer.put_tail(endpoint_line(master_, *endpoint));
+        answer.put_tail(write_ep_xml(master_, *endpoint));
     answer.put_tail("</endpoints>");
     return answer;
 }

@@ -93,7 +93,7 @@ void dectmaster_call::on_offer_released(sig_event_rel& rel, leg& from) {
     record_.line("%s > Rel %u", ipei(), rel.cause.value());
     stop_response_timer();
     if (rel.cause.value() == cause_handset_lost)
-        record_.abnormal_release(legs, from, rel.cause, dialling_.remote());
+        record_.report_abnormal_release(legs, from, rel.cause, dialling_.remote());
     if (rel.cause.value() == cause_user_busy)
         record_.delivered();
     rel.cause = cause_for_pbx(master_, rel.cause);
@@ -191,7 +191,7 @@ bool dectmaster_call::leg_clears(cause_ie& cause, leg& from, const char* step) {
     record_.line("%s > %s %u", ipei(), step, cause.value());
     dectmaster_ep* const endpoint = get_ep();
     if (cause.value() == cause_handset_lost || cause.value() == cause_interworking) {
-        record_.abnormal_release(legs, from, cause, dialling_.remote());
+        record_.report_abnormal_release(legs, from, cause, dialling_.remote());
     } else if (cause == master_.options.rejected_cause() && !record_.is_delivered()) {
         record_.delivered();
     } else if (cause.value() == cause_answered_elsewhere && legs.setup() && endpoint) {

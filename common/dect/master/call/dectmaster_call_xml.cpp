@@ -40,7 +40,7 @@ void dectmaster_call::write_xml(xml_body_node parent) const {
     const auto id = static_cast<uint16_t>(number_);
     const xml_body_node handset = call.add("a-leg");
     handset.number_attribute("id", id).attribute("dir", outgoing ? "Out" : "In");
-    if (const handset_user* user = record_.user())
+    if (const dectuser_if* user = record_.user())
         write_party(handset, user->address);
     media_.radio.write_xml(handset);
 

@@ -1,6 +1,6 @@
 #include "common/dect/master/call/incoming_calls.h"
 
-#include "common/dect/handset_user.h"
+#include "common/dect/dectuser_if.h"
 #include "common/dect/master/call/dectmaster_call.h"
 #include "common/dect/master/call/paging.h"
 #include "common/dect/master/handsets/handset_locations.h"
@@ -25,14 +25,14 @@ constexpr uint8_t national = 0x20;
 constexpr uint8_t numbering_plan = 0x0f;
 constexpr uint8_t private_plan = 9;
 
-static const handset_user* user_of(const dectmaster_ep& endpoint) {
-    return endpoint.handset() ? endpoint.handset()->user() : nullptr;
+static const dectuser_if* user_of(const dectmaster_ep& endpoint) {
+    return endpoint.handset() ? endpoint.handset()->get_user() : nullptr;
 }
 
 // Behind a trunk the number tells whom the call is for.
 dectmaster_ep* incoming_calls::called_over_trunk(const sig_event_setup& setup) const {
     const dectendpoint* handset = master_.users.handsets().find_number(setup.cdpn);
-    const bool is_here = handset && handset->user()->address.is_prefix_of(setup.cdpn) &&
+    const bool is_here = handset && handset->get_user()->address.is_prefix_of(setup.cdpn) &&
                          !master_.locations.radios_of(handset->ipei).empty();
     return is_here ? master_.endpoints.find(handset->ipei) : nullptr;
 }
@@ -83,7 +83,7 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
         return refuse(cause_ie::of(cause_subscriber_absent));
     adapt_caller(setup);
     if (master_.options.check_cdpn) {
-        const handset_user* user = user_of(*endpoint);
+        const dectuser_if* user = user_of(*endpoint);
         if (!user || !user->address.is_prefix_of(setup.cdpn))
             return refuse(cause_ie::of(cause_unallocated_number));
     }

@@ -12,9 +12,9 @@ master_call_record::master_call_record(master_context& master, const std::string
     : master_(master), ipei_(ipei), from_(side), report_(master_report(master, "MASTER", id)),
       since_(kernel::get_uptime()) {}
 
-const handset_user* master_call_record::user() const {
+const dectuser_if* master_call_record::user() const {
     const dectmaster_ep* endpoint = master_.endpoints.find(ipei_);
-    return endpoint && endpoint->handset() ? endpoint->handset()->user() : nullptr;
+    return endpoint && endpoint->handset() ? endpoint->handset()->get_user() : nullptr;
 }
 
 void master_call_record::attempt() {
@@ -55,10 +55,10 @@ void master_call_record::fault(log_event_error fault, const endpoint_addr& remot
     });
 }
 
-void master_call_record::abnormal_release(const leg_offer& legs,
-                                          const dectmaster_radio_call_if& releasing,
-                                          const cause_ie& cause,
-                                          const endpoint_addr& remote) const {
+void master_call_record::report_abnormal_release(const leg_offer& legs,
+                                                 const dectmaster_radio_call_if& releasing,
+                                                 const cause_ie& cause,
+                                                 const endpoint_addr& remote) const {
     ++master_.statistics.abnormal_disc;
     const auto* const selected = legs.selected();
 

@@ -14,7 +14,7 @@ public:
 
     const std::string& ipei() const { return ipei_; }
     bool is_from(from side) const { return from_ == side; }
-    const handset_user* user() const; // null for none
+    const dectuser_if* user() const; // null for none
 
     void attempt();         // only calls with media count
     void delivered();       // a radio has reached the handset; counts once
@@ -30,8 +30,8 @@ public:
             report_.line(format, values...);
     }
     void fault(log_event_error fault, const endpoint_addr& remote) const;
-    void abnormal_release(const leg_offer& legs, const dectmaster_radio_call_if& releasing,
-                          const cause_ie& cause, const endpoint_addr& remote) const;
+    void report_abnormal_release(const leg_offer& legs, const dectmaster_radio_call_if& releasing,
+                                 const cause_ie& cause, const endpoint_addr& remote) const;
 
 private:
     std::string duration() const;

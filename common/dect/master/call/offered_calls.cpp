@@ -1,6 +1,6 @@
 #include "common/dect/master/call/offered_calls.h"
 
-#include "common/dect/handset_user.h"
+#include "common/dect/dectuser_if.h"
 #include "common/dect/master/call/call_event_rules.h"
 #include "common/dect/master/call/dectmaster_call.h"
 #include "common/dect/master/call/dectmaster_radio_call.h"
@@ -173,8 +173,8 @@ void offered_calls::connect(offered& call, dectmaster_call_if& to) {
     master_.self.send(call.listener, sig_event_accept{.taker = leg->radio_call()});
 
     const dectmaster_ep* endpoint = master_.endpoints.find(call.ipei);
-    const handset_user* user =
-        endpoint && endpoint->handset() ? endpoint->handset()->user() : nullptr;
+    const dectuser_if* user =
+        endpoint && endpoint->handset() ? endpoint->handset()->get_user() : nullptr;
     call.setup.cgpn = user ? user->address.number : party_number();
     call.setup.source_email = user ? user->address.h323 : ucs2_text();
     to.radio_event(leg, std::move(call.setup));

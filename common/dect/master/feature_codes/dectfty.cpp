@@ -123,7 +123,7 @@ void dectfty::endpoint_added(dectmaster_ep& endpoint) {
     if (made)
         retire(std::move(made));
     made = std::make_unique<dectfty_ep>(*this, endpoint);
-    made->forwarding().read_stored();
+    made->forwarding().sync_forwarding();
 }
 
 void dectfty::ended(const dectfty_ep& endpoint) {

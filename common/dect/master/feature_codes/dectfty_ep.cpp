@@ -1,7 +1,7 @@
 #include "common/dect/master/feature_codes/dectfty_ep.h"
 
 #include "common/dect/dect_text.h"
-#include "common/dect/handset_user.h"
+#include "common/dect/dectuser_if.h"
 #include "common/dect/master/feature_codes/dectfty.h"
 #include "common/dect/master/feature_codes/dectfty_call.h"
 #include "common/lib/crypto/hmac.h"
@@ -75,7 +75,7 @@ void dectfty_ep::forwarding_off() {
 }
 
 void dectfty_ep::check_interception() {
-    const handset_user* user = handset() ? handset()->user() : nullptr;
+    const dectuser_if* user = handset() ? handset()->get_user() : nullptr;
     if (user && user->address.number.digit_count())
         module_.send(module_.interception(),
                      fty_event_interception_check{.e164 = user->address.number.digits()});

@@ -26,8 +26,8 @@ private:
     void endpoint_changed(dectmaster_ep* replacement) override;
     void registration_up(const ras_event_registration_up& up) override { registered(up); }
     void registration_update(const ras_event_registration_update& update) override;
-    void mwi_set(uint8_t count) override { messages().set(count); }
-    void mwi_acknowledge(uint8_t changes) override { messages().acknowledge(changes); }
+    void mwi_set(uint8_t count) override { messages().mwi_set(count); }
+    void mwi_acknowledge(uint8_t changes) override { messages().mwi_acknowledge(changes); }
     void write_xml(xml_io& xml, xml_io::index parent) override {
         dtmffty_ep::write_xml(xml, parent);
     }

@@ -64,6 +64,7 @@ public:
 
     ep_state state() const { return state_; }
     bool is_registered() const { return state_ == ep_state::registered; }
+    bool is_reg_failed() const { return state_ == ep_state::failed; }
     const ip_addr& registered_at() const { return registered_at_; } // unspecified on a trunk
 
     void start_registration();
@@ -95,7 +96,7 @@ public:
     const list<leg_offer, offer_of_handset>& offered_calls() const { return offered_calls_; }
 
 private:
-    const handset_user* user() const { return handset_ ? handset_->user() : nullptr; }
+    const dectuser_if* user() const { return handset_ ? handset_->get_user() : nullptr; }
     void enter(ep_state next);
     void offer_registration_up(const ras_event_registration_up& up);
 

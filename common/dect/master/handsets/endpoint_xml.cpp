@@ -1,6 +1,6 @@
 #include "common/dect/master/handsets/endpoint_xml.h"
 
-#include "common/dect/handset_user.h"
+#include "common/dect/dectuser_if.h"
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/master_context.h"
@@ -27,22 +27,22 @@ static void write_locations(const master_context& master, const dectmaster_ep& e
     }
 }
 
-void write_endpoint_status(const master_context& master, const dectmaster_ep& endpoint, xml_io& xml,
-                           xml_io::index handset) {
-    if (endpoint.state() == ep_state::failed)
+void write_status_xml(const master_context& master, const dectmaster_ep& endpoint, xml_io& xml,
+                      xml_io::index handset) {
+    if (endpoint.is_reg_failed())
         xml.add_attrib(handset, "reg-failed", "1");
     write_locations(master, endpoint, xml, handset);
     write_features(master, endpoint, xml, xml.add_tag(handset, "ep"));
 }
 
-std::string endpoint_line(const master_context& master, const dectmaster_ep& endpoint) {
+std::string write_ep_xml(const master_context& master, const dectmaster_ep& endpoint) {
     const dectendpoint* handset = endpoint.handset();
     xml_io xml;
     const xml_io::index ep = xml.add_tag(xml_io::none, "ep");
     xml.add_attrib(ep, "ipei", endpoint.ipei());
     write_features(master, endpoint, xml, ep);
     write_locations(master, endpoint, xml, ep);
-    if (const handset_user* user = handset ? handset->user() : nullptr)
+    if (const dectuser_if* user = handset ? handset->get_user() : nullptr)
         xml.add_attrib(ep, "num", std::string(user->address.number.digits()));
     if (handset && handset->is_user_assigned())
         xml.add_attrib(ep, "user-assigned", "1");

@@ -9,8 +9,8 @@ class dectmaster_ep;
 struct master_context;
 
 // Inside the element of the handset.
-void write_endpoint_status(const master_context& master, const dectmaster_ep& endpoint, xml_io& xml,
-                           xml_io::index handset);
-std::string endpoint_line(const master_context& master, const dectmaster_ep& endpoint); // of a list
+void write_status_xml(const master_context& master, const dectmaster_ep& endpoint, xml_io& xml,
+                      xml_io::index handset);
+std::string write_ep_xml(const master_context& master, const dectmaster_ep& endpoint); // of a list
 
 } // namespace tarv_os

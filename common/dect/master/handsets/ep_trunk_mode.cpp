@@ -31,7 +31,7 @@ void dectmaster_ep::registered_over_trunk() {
         return;
     send_location_registration();
     if (master_.options.pbx_kind() == pbx_type::wex)
-        master_.users.handsets().store_master_id(ipei_, master_.options.id);
+        master_.users.handsets().store_handset_master_id(ipei_, master_.options.id);
     master_.displays.clear(*this, key_not_registered);
 }
 

@@ -47,7 +47,8 @@ const handset_features& handset_locations::features_of(std::string_view ipei) co
 
 uint8_t handset_locations::language_of(std::string_view ipei) const {
     const uint8_t own = features_of(ipei).language;
-    return own == dect_unknown ? static_cast<uint8_t>(master_.users.settings().language()) : own;
+    return own == dect_unknown ? static_cast<uint8_t>(master_.users.settings().default_language())
+                               : own;
 }
 
 void handset_locations::add(const std::string& ipei, context_t radio, bool first) {
@@ -161,11 +162,11 @@ void handset_locations::register_over_trunk(dectmaster_ep& endpoint, repeated ag
     const dectendpoint* const handset = endpoint.handset();
     if (!master_.trunk_mode() || !handset)
         return;
-    if (again == repeated::no && (own_id.empty() || handset->master_id() == own_id))
+    if (again == repeated::no && (own_id.empty() || handset->get_master_id() == own_id))
         return;
     endpoint.refresh_registration(true, false);
     if (master_.options.pbx_kind() == pbx_type::wex)
-        master_.users.handsets().store_master_id(handset->ipei, own_id);
+        master_.users.handsets().store_handset_master_id(handset->ipei, own_id);
 }
 
 void handset_locations::update(dectmaster_reg& radio, const handset_location& where,
@@ -173,7 +174,7 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
     const context_t here = radio.handle();
     dectmaster_ep* const endpoint = master_.endpoints.find(where.ipei);
     if (!endpoint) {
-        const int language = master_.users.settings().language();
+        const int language = master_.users.settings().default_language();
         master_.radios.send(radio, location_answer{.ipei = where.ipei,
                                                    .language = static_cast<uint8_t>(language),
                                                    .error = "unknown_endpoint"});
@@ -265,7 +266,7 @@ void handset_locations::given_up(dectmaster_reg& radio, const std::string& ipei)
     if (!endpoint) {
         const dectendpoint* handset = master_.users.handsets().find(ipei);
         if (handset && handset->is_anonymous() && handset->subscription.empty())
-            master_.users.subscriptions().update({.ipei = ipei}, radio.handle());
+            master_.users.subscriptions().update_subscription({.ipei = ipei}, radio.handle());
         return;
     }
     leave(*endpoint, radio.handle());

@@ -27,7 +27,7 @@ void handset_requests::forward(dectmaster_reg& radio, const radio_request& wante
                                master_.users.roles().master &&
                                master_.users.settings().ac_mode == dect_ac_mode::system;
     if (!master_.mobility.exists() && may_subscribe)
-        master_.users.subscriptions().update({.ipei = ipei}, radio.handle());
+        master_.users.subscriptions().update_subscription({.ipei = ipei}, radio.handle());
     else if (master_.mobility.is_up())
         master_.mobility.send(mobility_handset_request{.ipei = ipei,
                                                        .radio = radio.name(),

@@ -78,7 +78,7 @@ dectmaster_ep* master_endpoints::add_endpoint(const dectendpoint& handset) {
 // Nobody has claimed one without an id.
 static bool is_of_other_master(const master_context& master, const dectendpoint& handset) {
     const text& own_id = master.options.id.value();
-    const text& its_master = handset.master_id();
+    const text& its_master = handset.get_master_id();
     return !own_id.empty() && !its_master.empty() && own_id != its_master;
 }
 
@@ -278,7 +278,7 @@ void master_endpoints::pbx_event(context_t context, serial* sender, event& e) {
         if (e.is<sig_event_rel, sig_event_status>())
             master_.trunks.answer_received(at->pbx().stack());
         else if (const auto* facility = e.as<sig_event_facility>())
-            on_facility(*at, *facility);
+            facility_received(*at, *facility);
     }
 }
 
@@ -311,7 +311,7 @@ void master_endpoints::on_registration_down(dectmaster_ep& at,
 }
 
 // To the trunk itself, or to the handset of the number that it names.
-void master_endpoints::on_facility(dectmaster_ep& trunk, const sig_event_facility& e) {
+void master_endpoints::facility_received(dectmaster_ep& trunk, const sig_event_facility& e) {
     dectmaster_ep* const to = e.cdpn.digit_count() ? find_number(e.cdpn.digits()) : &trunk;
     if (!to)
         return;

@@ -60,7 +60,7 @@ private:
     void emergency_changed();
     void on_registration_up(dectmaster_ep& at, const ras_event_registration_up& up);
     void on_registration_down(dectmaster_ep& at, const ras_event_registration_down& down);
-    void on_facility(dectmaster_ep& trunk, const sig_event_facility& e);
+    void facility_received(dectmaster_ep& trunk, const sig_event_facility& e);
     void add_dummy_call(dectmaster_ep& registered);
 
     master_context& master_;

@@ -1,6 +1,6 @@
 #include "common/dect/master/handsets/pbx_link.h"
 
-#include "common/dect/handset_user.h"
+#include "common/dect/dectuser_if.h"
 #include "common/dect/master/master_context.h"
 #include "common/voip/ras_event.h"
 
@@ -44,7 +44,7 @@ static uint64_t signaling_options(const master_options& options) {
 
 // ---- Who registers
 
-static endpoint_addr identity(const ep_registration_config& config, const handset_user* user) {
+static endpoint_addr identity(const ep_registration_config& config, const dectuser_if* user) {
     endpoint_addr own;
     if (config.name || config.number) {
         own.h323 = ucs2_text::from_utf8(config.name.view());
@@ -56,7 +56,7 @@ static endpoint_addr identity(const ep_registration_config& config, const handse
 }
 
 // The one in force; none for none.
-static text password(const master_context& master, const text& own, const handset_user* user) {
+static text password(const master_context& master, const text& own, const dectuser_if* user) {
     if (master.options.reg_system_password)
         return master.users.admin_password();
     return own || !user || user->password.empty() ? own : text(user->password);
@@ -80,7 +80,7 @@ static packet alias_of(const endpoint_addr& own, bool prefer_number) {
 // ---- The signaling
 
 void pbx_link::open(context_t context, const ep_registration_config& config,
-                    const handset_user* user) {
+                    const dectuser_if* user) {
     constexpr uint16_t h323_port = 1720;
     voip_provider* const provider = master_.neighbours.trunks;
     if (!provider)
@@ -136,12 +136,12 @@ void pbx_link::configure(voip_provider& provider, uint16_t gk_port) {
     if (!master_.trunk_mode())
         return provider.tune(made, {.user_flags = 3});
     provider.tune(made, {.product = "KELTO Veltrane",
-                         .peer_port = gk_port,
+                         .remote_port = gk_port,
                          .terminal_type = 50, // a gateway
                          .round_trip_delay = master_.options.pbx_kind() == pbx_type::zuk});
 }
 
-void pbx_link::update_key(const handset_user* user, const text& own) {
+void pbx_link::update_key(const dectuser_if* user, const text& own) {
     voip_provider* const provider = master_.neighbours.trunks;
     if (!provider || !owns_stack())
         return;

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-struct handset_user;
+struct dectuser_if;
 struct master_context;
 
 // Where a registration leads, and with what.
@@ -29,7 +29,7 @@ public:
     bool owns_stack() const { return is_own_ && signaling_; }
 
     // A user's password and name serve where the registration has none of its own.
-    void open(context_t context, const ep_registration_config& config, const handset_user* user);
+    void open(context_t context, const ep_registration_config& config, const dectuser_if* user);
     void use(const pbx_link& trunk) { signaling_ = trunk.signaling_; }
 
     // ---- Of its own signaling; each does nothing without one
@@ -37,7 +37,7 @@ public:
     bool listen();         // whether it can
     bool register_there(); // and listens
     void unregister();
-    void update_key(const handset_user* user, const text& own); // the password in force is another
+    void update_key(const dectuser_if* user, const text& own); // the password in force is another
     void close();
     // After close(); true: this was the last event.
     bool closing_event(serial* sender, event& e);

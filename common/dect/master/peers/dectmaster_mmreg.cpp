@@ -175,7 +175,7 @@ void dectmaster_mmreg::take(const handset_referral& handset) {
         return;
     if (handset.ar_request && master_.users.roles().master &&
         master_.users.settings().ac_mode == dect_ac_mode::system)
-        master_.users.subscriptions().update({.ipei = ipei}, radio->handle());
+        master_.users.subscriptions().update_subscription({.ipei = ipei}, radio->handle());
     else
         master_.radios.send(*radio, handset_reject{{ipei}});
 }
@@ -191,7 +191,7 @@ void dectmaster_mmreg::take(const mobmaster_registration& told) {
 void dectmaster_mmreg::take(const mobmaster_delete& moved) {
     for (const std::string& ipei : moved.ipeis) {
         master_.locations.cancel(ipei, "duplicate");
-        master_.users.handsets().remove(ipei);
+        master_.users.handsets().delete_handset(ipei);
     }
 }
 
@@ -201,7 +201,7 @@ void dectmaster_mmreg::take(const mobmaster_subscriptions& told) {
         if (handset.complete)
             subscriptions.end_request(handset.ipei);
         else
-            subscriptions.request(handset.ipei);
+            subscriptions.subscription_request(handset.ipei);
 }
 
 void dectmaster_mmreg::take(const mobmaster_delete_standby& told) {

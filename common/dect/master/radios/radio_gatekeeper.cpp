@@ -42,7 +42,7 @@ void radio_gatekeeper::create_signaling(voip_provider& provider) {
     if (!master_.role.member())
         provider.tune(*signaling_, {.connections = connection_policy::keep});
     if (master_.role.deploying())
-        provider.tune(*signaling_, {.public_address = own_device});
+        provider.tune(*signaling_, {.signaling_address = own_device});
     listener_ = signaling_->create_call(master_.self, radios_listener, dect_call_options,
                                         "DECTMASTER-LISTEN-RADIOS", trace);
     if (listener_)
@@ -196,8 +196,8 @@ void radio_gatekeeper::admit_radio(const ras_event_registration& e, const radio_
                                                      .alias = master_.options.pari_active
                                                                   ? id_alias(e, radio.id())
                                                                   : packet()});
-    master_.users.radios().registered(radio.handle(), dynamic ? dect_radios::kind::dynamic
-                                                              : dect_radios::kind::configured);
+    master_.users.radios().radio_registered(
+        radio.handle(), dynamic ? dect_radios::kind::dynamic : dect_radios::kind::configured);
     master_.radios.send_info(radio);
     master_.missing_radios.check();
     master_.missing_radios.check_limit();

@@ -195,7 +195,7 @@ void radio_table::leave(dectmaster_reg& radio) {
     const context_t handle = radio.handle();
     if (radio.kind() != radio_kind::unconfigured) {
         master_.locations.radio_gone(handle);
-        master_.users.radios().unregistered(handle);
+        master_.users.radios().radio_unregistered(handle);
         std::erase(registered_, &radio);
     }
     by_handle_.erase(handle);

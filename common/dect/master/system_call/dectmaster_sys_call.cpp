@@ -129,7 +129,7 @@ void dectmaster_sys_call::login_failed() {
     if (phase_ == phase::cleared)
         return;
     clear(tone::refused);
-    master_.users.handsets().unassign(ipei_);
+    master_.users.handsets().unassign_handset(ipei_);
 }
 
 // Only a user who shares phones can have logged in here.

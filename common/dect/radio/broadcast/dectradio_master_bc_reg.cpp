@@ -16,7 +16,7 @@ dectradio_master_bc_reg::dectradio_master_bc_reg(radio_context& radio, dectradio
     if (!above_.stack())
         return;
     voip_provider& provider = *radio.provider;
-    provider.tune(*above_.stack(), {.tls = !radio.options.no_tls, .enciphered_data = true});
+    provider.tune(*above_.stack(), {.allow_tls = !radio.options.no_tls, .enciphered_data = true});
     above_.tell(ras_event_stop{});
     listener_ = above_.stack()->create_call(*this, 0, dect_call_options,
                                             "DECTRADIO-LISTEN-MASTER-BC", radio.self.trace);

@@ -222,7 +222,7 @@ uint8_t dectradio_call::signal() const {
 
 void dectradio_call::media_from_air(event e) {
     if (radio_master_leg* const leg = media_leg())
-        leg->media().send(std::move(e));
+        leg->media().send_channel_event(std::move(e));
     else if (e.is<channel_event_media_initialized>()) // who offers his media waits for an answer
         parts_->handset.leg()->to_media(channel_event_media_reject{});
 }
@@ -231,7 +231,7 @@ void dectradio_call::media_from_master(radio_master_leg& leg, event e) {
     if (&leg == media_leg() && parts_->handset.has_media())
         parts_->handset.leg()->to_media(std::move(e));
     else if (e.is<channel_event_media_initialized>())
-        leg.media().send(channel_event_media_reject{});
+        leg.media().send_channel_event(channel_event_media_reject{});
 }
 
 // The party of a transfer whose other call went without a result would wait for ever.

@@ -50,13 +50,13 @@ void handset_conference::end(radio_master_leg* next) {
         member->close_conference_leg();
         if (member != next) {
             member->remote_hold();
-            member->media().send(media_are_back(parts_.handset));
+            member->media().send_channel_event(media_are_back(parts_.handset));
         }
         parts_.handset.show_member(*member, handset_side::member::left);
     }
     parts_.calls.activate(next);
     if (radio_master_leg* const active = parts_.legs.active()) {
-        active->media().send(channel_event_unpause{});
+        active->media().send_channel_event(channel_event_unpause{});
         parts_.handset.show_state(active);
     } else {
         parts_.signals.set(handset_signal::failed);
@@ -69,7 +69,7 @@ void handset_conference::member_lost_unit(radio_master_leg& leg) {
         return;
     parts_.handset.show_member(leg, handset_side::member::failed);
     parts_.signals.refuse();
-    leg.media().send(media_are_back(parts_.handset));
+    leg.media().send_channel_event(media_are_back(parts_.handset));
 }
 
 } // namespace tarv_os

@@ -57,7 +57,7 @@ void handset_keypad::send_digits(radio_master_leg& leg, sig_event_info info) {
             sig_event_info{.keypad = octets(byte_view("^" + std::string(keys_of(info))))});
     } else {
         for (const char key : keys_of(info))
-            leg.media().send(
+            leg.media().send_channel_event(
                 ph_event_dtmf{.digit = key == recall_character ? '!' : dtmf_digit(key)});
     }
 }

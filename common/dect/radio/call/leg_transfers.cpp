@@ -8,7 +8,7 @@ leg_transfers::leg_transfers(radio_call_parts& parts)
 // ---- By the handset
 
 void leg_transfers::join(radio_master_leg& leg, radio_master_leg& with) {
-    if (!leg.transfer().join(with)) {
+    if (!leg.transfer().transfer_to(with)) {
         parts_.signals.refuse();
         return;
     }
@@ -65,7 +65,7 @@ static sig_party called_party(const radio_master_leg& leg) {
 bool leg_transfers::join_at_hang_up(radio_master_leg& held) {
     if (parts_.legs.conference()) {
         radio_master_leg* const earlier = parts_.legs.before_newest(leg_place::held);
-        if (!earlier || !earlier->established() || !earlier->transfer().join(held))
+        if (!earlier || !earlier->established() || !earlier->transfer().transfer_to(held))
             return false;
         parts_.legs.move(*earlier, leg_place::joined);
         parts_.legs.move(held, leg_place::joined);
@@ -80,7 +80,7 @@ bool leg_transfers::join_at_hang_up(radio_master_leg& held) {
     case master_leg_state::alerting:
     case master_leg_state::connected:
     case master_leg_state::hold:
-        if (!held.transfer().join(*active))
+        if (!held.transfer().transfer_to(*active))
             return false;
         parts_.legs.move(*active, leg_place::joined);
         parts_.legs.move(held, leg_place::joined);
@@ -117,12 +117,13 @@ bool leg_transfers::hang_up(const sig_event_disc& disc) {
 
 // ---- By a master
 
-bool leg_transfers::place_for(radio_master_leg& leg, const sig_party& called, event why,
-                              transfer_step asked) {
+// The call that is to take the place of the leg's; null when that can't be transferred now.
+radio_master_leg* leg_transfers::place_for(radio_master_leg& leg, const sig_party& called,
+                                           event why) {
     const leg_place place = parts_.legs.place_of(leg);
     if (leg.step() != transfer_step::none ||
         (place != leg_place::active && place != leg_place::held))
-        return false;
+        return nullptr;
     radio_master_leg& target = parts_.legs.add_beside(
         parts_.calls.make(*parts_.registration, call_direction::from_handset), leg);
     parts_.legs.move(leg, leg_place::joined);
@@ -132,27 +133,31 @@ bool leg_transfers::place_for(radio_master_leg& leg, const sig_party& called, ev
                           std::move(facilities));
     if (place == leg_place::active)
         parts_.handset.unpause();
-    leg.transfer().expect(asked, target);
     target.transfer().complete_for(leg);
-    return true;
+    return &target;
 }
 
 bool leg_transfers::initiate(radio_master_leg& leg, const fty_event_ct_initiate& initiate) {
     const sig_party party = called_party(leg);
-    return place_for(
+    radio_master_leg* const target = place_for(
         leg, {initiate.rerouting, initiate.name},
-        fty_event_ct_setup{.id = initiate.id, .transferring = party.number, .name = party.name},
-        transfer_step::asked_to_transfer);
+        fty_event_ct_setup{.id = initiate.id, .transferring = party.number, .name = party.name});
+    if (target)
+        leg.transfer().expect_initiate(*target);
+    return target;
 }
 
 bool leg_transfers::reroute(radio_master_leg& leg, const fty_event_diversion_callreroute& reroute) {
-    return place_for(leg, {reroute.called.number, reroute.called.name},
-                     fty_event_diverting_leg2{.counter = static_cast<uint16_t>(reroute.counter),
-                                              .reason = reroute.reason,
-                                              .original_reason = reroute.reason,
-                                              .diverting = reroute.last_rerouting,
-                                              .original_called = reroute.original_called},
-                     transfer_step::asked_to_reroute);
+    radio_master_leg* const target =
+        place_for(leg, {reroute.called.number, reroute.called.name},
+                  fty_event_diverting_leg2{.counter = static_cast<uint16_t>(reroute.counter),
+                                           .reason = reroute.reason,
+                                           .original_reason = reroute.reason,
+                                           .diverting = reroute.last_rerouting,
+                                           .original_called = reroute.original_called});
+    if (target)
+        leg.transfer().expect_reroute(*target);
+    return target;
 }
 
 // ---- Reports of the legs
@@ -196,7 +201,7 @@ static void invite(radio_master_leg& leg, const radio_master_leg& unit) {
 
 void leg_transfers::placed(radio_master_leg& leg, radio_master_leg* partner) {
     if (parts_.legs.has(partner) && partner->media().is_held())
-        partner->media().hold();
+        partner->media().local_hold();
     if (const radio_master_leg* const unit = parts_.legs.conference();
         unit && !parts_.legs.active() && leg.established())
         invite(leg, *unit);

@@ -32,7 +32,8 @@ void signal_control::set(uint8_t signal, uint32_t ticks) {
             signal_ = off;
     }
     if (radio_master_leg* const heard = parts_.legs.heard())
-        sound&& replaces_speech(*sound) ? heard->media().hold() : heard->media().retrieve();
+        sound&& replaces_speech(*sound) ? heard->media().local_hold()
+                                        : heard->media().local_retrieve();
     if (ticks)
         timer_.start(ticks);
     else

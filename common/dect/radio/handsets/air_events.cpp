@@ -42,7 +42,7 @@ static octets bytes_of(std::span<const uint8_t> told) {
 void air_events::on_subscription(sig_event_dect_subscription& e) {
     dectlocalendpoint* const handset = parts_.users.find_handset(e.ipei);
     const dectradio_reg* const primary = parts_.masters.primary();
-    const context_t registration = handset   ? handset->registration()
+    const context_t registration = handset   ? handset->get_reg_ref()
                                    : primary ? primary->reference()
                                              : 0;
     parts_.users.update_subscription({.ipei = std::string(e.ipei),

@@ -50,7 +50,8 @@ void air_relay::configure() {
         listen();
     const dectradio_reg* const primary = parts_.masters.primary();
     if (primary && primary->link().stack() && parts_.users.settings().deployment)
-        primary->link().provider()->tune(*primary->link().stack(), {.public_address = own_device});
+        primary->link().provider()->tune(*primary->link().stack(),
+                                         {.signaling_address = own_device});
     if (!radio.zero_argument || (primary && primary->users_complete()))
         tell(config);
 }
@@ -70,21 +71,22 @@ void air_relay::listen() {
 void air_relay::admin_password_changed() {
     const dectradio_reg* const primary = parts_.masters.primary();
     if (parts_.users.admin_password() && primary && primary->link().stack())
-        primary->link().provider()->tune(*primary->link().stack(), {.public_address = ip_addr{}});
+        primary->link().provider()->tune(*primary->link().stack(),
+                                         {.signaling_address = ip_addr{}});
 }
 
 // ---- What the masters tell of handsets
 
 text air_relay::mcid_of(const dectlocalendpoint& handset) const {
-    const dectradio_reg* const registration = parts_.masters.find(handset.registration());
-    return registration && !registration->learned() ? handset.mcid() : text();
+    const dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
+    return registration && !registration->learned() ? handset.get_mcid() : text();
 }
 
 sig_event_dect_add air_relay::description(const dectlocalendpoint& handset) const {
     octets display;
     if (parts_.radio.display)
         display = parts_.radio.display->idle_text(handset.display_name, handset.display());
-    const dectradio_reg* const registration = parts_.masters.find(handset.registration());
+    const dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
     return {.ref = handset.reference,
             .ipei = handset.ipei,
             .anonymous = handset.is_anonymous(),
@@ -94,7 +96,7 @@ sig_event_dect_add air_relay::description(const dectlocalendpoint& handset) cons
             .cki = handset.cki,
             .cipher_key = byte_view(handset.cipher_key),
             .mcid = mcid_of(handset),
-            .e164 = handset.number(),
+            .e164 = handset.get_number(),
             .dev_mm_support = registration ? registration->profile().dev_mm_support() : uint8_t{},
             .user_assigned = handset.is_user_assigned()};
 }
@@ -132,7 +134,7 @@ void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
 bool air_relay::handset_removed(dectlocalendpoint& handset, removal how) {
     parts_.calls.stop_anonymous_retry(handset.ipei);
     const auto use = located_.extract(handset.ipei); // given back in the end
-    leave_registration(handset.registration());
+    leave_registration(handset.get_reg_ref());
     if (how == removal::announced || !parts_.radio.air_listener)
         return false;
     tell(sig_event_dect_del{handset.reference});
@@ -150,7 +152,7 @@ void air_relay::send_to_primary_master(const users_message& message) {
 // ---- Uses of registrations
 
 void air_relay::count(const dectlocalendpoint& handset) {
-    dectradio_reg* const registration = parts_.masters.find(handset.registration());
+    dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
     if (parts_.radio.zero_argument || !registration)
         return;
     const auto [known, is_new] = located_.try_emplace(handset.ipei, *registration);
@@ -171,7 +173,7 @@ void air_relay::leave_registration(context_t registration) const {
 
 void air_relay::move_handset(dectlocalendpoint& handset, context_t registration) {
     const std::string ipei = handset.ipei;
-    const context_t before = handset.registration();
+    const context_t before = handset.get_reg_ref();
     if (!parts_.radio.zero_argument)
         located_.erase(ipei);
     parts_.users.update_subscription({.ipei = ipei,
@@ -207,9 +209,8 @@ void air_relay::request(const radio_request& wanted, dectradio_reg* registration
     const dectlocalendpoint* const handset = wanted.ck_request
                                                  ? parts_.users.find_handset_by_cki(wanted.ipei)
                                                  : parts_.users.find_handset(wanted.ipei);
-    dectradio_reg* const own = handset ? parts_.masters.find(handset->registration()) : nullptr;
-    if (handset &&
-        (zero_argument || !handset->registration() || located_.contains(handset->ipei))) {
+    dectradio_reg* const own = handset ? parts_.masters.find(handset->get_reg_ref()) : nullptr;
+    if (handset && (zero_argument || !handset->get_reg_ref() || located_.contains(handset->ipei))) {
         const bool refused =
             wanted.ar_request ? !own || !own->usable() : handset->subscription.empty();
         if (refused)
@@ -231,7 +232,7 @@ void air_relay::request(const radio_request& wanted, dectradio_reg* registration
 // ---- To the masters
 
 void air_relay::send(const dectlocalendpoint& handset, dect_message message) {
-    parts_.masters.send(handset.registration(), std::move(message));
+    parts_.masters.send(handset.get_reg_ref(), std::move(message));
 }
 
 void air_relay::send_location(location_step step, const dectlocalendpoint& handset) {

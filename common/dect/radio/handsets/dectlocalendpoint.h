@@ -1,19 +1,19 @@
 // The record of a handset in a radio's copy of the user database.
 #pragma once
 
+#include "common/dect/dectendpoint_if.h"
 #include "common/dect/display/dectdisplay_if.h"
-#include "common/dect/handset_record.h"
 #include "common/dect/protocol/handset_entry.h"
 
 namespace tarv_os {
 
-class dectlocalendpoint final : public handset_record {
+class dectlocalendpoint final : public dectendpoint_if {
 public:
     MEM_CLASS(dectlocalendpoint, "dectlocalendpoint")
 
     // `reference` is the record's number, by which the air side knows the handset.
     dectlocalendpoint(context_t reference, std::string ipei)
-        : handset_record{.ipei = std::move(ipei)}, reference(reference) {}
+        : dectendpoint_if{.ipei = std::move(ipei)}, reference(reference) {}
 
     // Takes what the master tells of it, and notes what is different. An anonymous handset has the
     // authentication code of the system.
@@ -22,11 +22,11 @@ public:
 
     bool is_anonymous() const { return anonymous_; }
     bool is_user_assigned() const { return user_assigned_; }
-    const text& mcid() const { return mcid_; }
-    const text& number() const { return number_; } // of its user
+    const text& get_mcid() const { return mcid_; }
+    const text& get_number() const { return number_; } // of its user
 
-    context_t registration() const { return registration_; } // at a master, that it belongs to
-    void move_to(context_t registration) { registration_ = registration; }
+    context_t get_reg_ref() const { return registration_; } // at a master, that it belongs to
+    void set_reg_ref(context_t registration) { registration_ = registration; }
 
     // What it tells of itself; what isn't told stays.
     const handset_features& features() const { return features_; }

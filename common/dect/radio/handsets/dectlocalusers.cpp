@@ -100,12 +100,12 @@ void dectlocalusers::update_subscription(users_subscription agreed, context_t re
         take_counter(agreed.subscription, handset->subscription);
         if (agreed.subscription == handset->subscription &&
             agreed.cipher_key == handset->cipher_key) {
-            const context_t before = handset->registration();
+            const context_t before = handset->get_reg_ref();
             if (before == registration)
                 return;
             monitors_.tell(&local_users_monitor::send_to_master, before,
                            users_message(users_subscription{.ipei = agreed.ipei}));
-            handset->move_to(registration);
+            handset->set_reg_ref(registration);
             agreed.login = true;
         }
     } else if (agreed.ipei.empty()) {

@@ -40,7 +40,7 @@ dectlocalendpoint* handset_copy::next(std::string_view ipei) const {
 
 dectlocalendpoint* handset_copy::next_of(context_t registration, std::string_view ipei) const {
     dectlocalendpoint* handset = next(ipei);
-    while (handset && (handset->registration() != registration || handset->is_deleted()))
+    while (handset && (handset->get_reg_ref() != registration || handset->is_deleted()))
         handset = next(handset->ipei);
     return handset;
 }
@@ -78,7 +78,7 @@ void handset_copy::take(const users_handsets& told, context_t registration,
     case users_command::remove:
         for (const handset_entry& each : told.handsets)
             if (dectlocalendpoint* known = find(each.ipei);
-                known && known->registration() == registration)
+                known && known->get_reg_ref() == registration)
                 remove(*known, removal::quiet);
         break;
     case users_command::add_anon: // these are for masters
@@ -93,7 +93,7 @@ void handset_copy::add_or_update(const handset_entry& told, context_t registrati
     if (told.ipei.empty())
         return;
     dectlocalendpoint* const known = find(told.ipei);
-    const bool may_change = !known || known->registration() == registration ||
+    const bool may_change = !known || known->get_reg_ref() == registration ||
                             known->is_anonymous() || known->is_deleted();
     if (known && may_change)
         return update(*known, told, registration, system_ac);
@@ -143,7 +143,7 @@ void handset_copy::take_piece(const users_handsets& told, context_t registration
             continue;
         const dectlocalendpoint* known = find(each.ipei);
         // Who is anonymous at one master may have a user at another.
-        if (!known || known->is_deleted() || known->registration() == registration ||
+        if (!known || known->is_deleted() || known->get_reg_ref() == registration ||
             !each.anonymous)
             add_or_update(each, registration, system_ac);
         remove_between(each.ipei, std::exchange(cursor, each.ipei), registration);

@@ -109,7 +109,7 @@ void dectradio_mastercall::on_alert(sig_event_alert& e) {
     enter(master_leg_state::alerting);
     remote_.set(e.number, e.name);
     transfer_.call_progresses(leg_transfer::progress::alerts);
-    remote_.look_up_unknown();
+    remote_.query_unknown_name();
 }
 
 void dectradio_mastercall::on_conn(sig_event_conn& e) {
@@ -170,7 +170,7 @@ void dectradio_mastercall::send_master_facility(event facility) {
 
 void dectradio_mastercall::on_own_setup(sig_event_setup& e) {
     remote_.set(e.cdpn, e.dest_email);
-    remote_.look_up();
+    remote_.query_directory();
 }
 
 void dectradio_mastercall::on_own_info(sig_event_info& e) {
@@ -187,7 +187,7 @@ void dectradio_mastercall::on_own_info(sig_event_info& e) {
 
 void dectradio_mastercall::on_own_alert(sig_event_alert&) {
     enter(master_leg_state::ringing);
-    remote_.look_up_unknown();
+    remote_.query_unknown_name();
 }
 
 void dectradio_mastercall::on_own_conn(sig_event_conn&) {
@@ -202,7 +202,7 @@ void dectradio_mastercall::call_waiting() {
         send_to_master(
             sig_event_alert{.media = {.command = channels_command::select, .channel = -1}},
             event_list(fty_event_call_waiting{}));
-        remote_.look_up_unknown();
+        remote_.query_unknown_name();
     } else {
         return;
     }

@@ -41,7 +41,7 @@ void leg_transfer::on_identify(fty_event_ct_identify&) {
 // ---- A transfer by the handset's user. The target's master identifies its call first; with that
 // identity the other master is asked to call there.
 
-bool leg_transfer::join(radio_master_leg& target) {
+bool leg_transfer::transfer_to(radio_master_leg& target) {
     auto& other = static_cast<dectradio_mastercall&>(target);
     if (step_ != transfer_step::none || !other.transfer().be_target(leg_))
         return false;
@@ -134,8 +134,13 @@ bool leg_transfer::deflect(event initiate) {
 
 // ---- One that the master has asked for. The old leg waits for what becomes of the new call.
 
-void leg_transfer::expect(transfer_step asked, radio_master_leg& target) {
-    enter(asked);
+void leg_transfer::expect_initiate(radio_master_leg& target) {
+    enter(transfer_step::asked_to_transfer);
+    partner_ = &static_cast<dectradio_mastercall&>(target);
+}
+
+void leg_transfer::expect_reroute(radio_master_leg& target) {
+    enter(transfer_step::asked_to_reroute);
     partner_ = &static_cast<dectradio_mastercall&>(target);
 }
 

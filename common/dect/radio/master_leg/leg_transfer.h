@@ -21,8 +21,9 @@ public:
     const dectradio_mastercall* target() const; // whose identity is awaited, or null
 
     bool deflect(event initiate) override;
-    bool join(radio_master_leg& target) override;
-    void expect(transfer_step asked, radio_master_leg& target) override;
+    bool transfer_to(radio_master_leg& target) override;
+    void expect_initiate(radio_master_leg& target) override;
+    void expect_reroute(radio_master_leg& target) override;
     void complete_for(radio_master_leg& transferred) override;
 
     // What the master says of the call.

@@ -47,9 +47,10 @@ public:
 
     // To a number, or to the party of another leg. False when the leg is busy with a transfer.
     virtual bool deflect(event initiate) = 0;
-    virtual bool join(radio_master_leg& target) = 0;
+    virtual bool transfer_to(radio_master_leg& target) = 0;
     // The master wants this leg's call transferred, and the radio call has placed `target` for it.
-    virtual void expect(transfer_step asked, radio_master_leg& target) = 0;
+    virtual void expect_initiate(radio_master_leg& target) = 0;
+    virtual void expect_reroute(radio_master_leg& target) = 0;
     virtual void complete_for(radio_master_leg& transferred) = 0; // this is such a target
 
 protected:
@@ -63,9 +64,9 @@ public:
     virtual bool is_held() const = 0;    // by the party
     virtual packet channels() const = 0; // the last description from the master, or none
 
-    virtual void send(event e) = 0; // to the leg's channel
-    virtual void hold() = 0;        // without telling the party: the handset hears a tone
-    virtual void retrieve() = 0;
+    virtual void send_channel_event(event e) = 0; // to the leg's channel
+    virtual void local_hold() = 0; // without telling the party: the handset hears a tone
+    virtual void local_retrieve() = 0;
 
 protected:
     ~master_leg_media() = default;

@@ -64,7 +64,7 @@ void mastercall_media::from_channel(event e) {
 
 // ---- From the handset
 
-void mastercall_media::send(event e) {
+void mastercall_media::send_channel_event(event e) {
     if (e.is<channel_event_media_initialized>() && (conference_.is_on() || !leg_.has_channel()))
         return owner_.media_from_master(leg_, channel_event_media_reject{});
     if (conference_.is_on())
@@ -78,14 +78,14 @@ void mastercall_media::send(event e) {
         leg_.media_are_back();
 }
 
-void mastercall_media::hold() {
+void mastercall_media::local_hold() {
     if (hold_.set_local(true))
-        send(hold_.media());
+        send_channel_event(hold_.media());
 }
 
-void mastercall_media::retrieve() {
+void mastercall_media::local_retrieve() {
     if (hold_.set_local(false))
-        send(hold_.media());
+        send_channel_event(hold_.media());
 }
 
 } // namespace tarv_os

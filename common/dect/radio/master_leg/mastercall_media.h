@@ -20,9 +20,9 @@ public:
     bool is_held() const override { return hold_.by_remote(); }
     packet channels() const override { return channels_; }
 
-    void send(event e) override;
-    void hold() override;
-    void retrieve() override;
+    void send_channel_event(event e) override;
+    void local_hold() override;
+    void local_retrieve() override;
 
     void init(coder_config config);
     void take_description(event& signal); // of the master

@@ -28,14 +28,14 @@ void remote_party::on_transferred(fty_event_ct_complete& e) {
     address_.set_number(e.redirection.number);
     address_.h323 = e.redirection.name;
     address_.dn = e.redirection_info ? text(e.redirection_info.utf8()) : text();
-    look_up_unknown();
+    query_unknown_name();
 }
 
 void remote_party::on_picked_up(fty_event_cp_pick_exe& e) {
     address_.set_number(e.party_to_retrieve.number);
     address_.h323 = e.party_to_retrieve.name;
     address_.dn = {};
-    look_up();
+    query_directory();
 }
 
 void remote_party::on_name(fty_event_name_identification& e) {
@@ -62,12 +62,12 @@ static std::string number_value(const party_number& number, const number_setting
     return pattern ? ldap_filter_escape_keep_wildcards(*pattern) : ldap_filter_escape(digits);
 }
 
-void remote_party::look_up_unknown() {
+void remote_party::query_unknown_name() {
     if (address_.dn.empty())
-        look_up();
+        query_directory();
 }
 
-void remote_party::look_up() {
+void remote_party::query_directory() {
     if (!settings_)
         return;
     give_up();

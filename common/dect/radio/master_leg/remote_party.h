@@ -21,8 +21,8 @@ public:
     void add_digits(std::string_view digits) { address_.number.append(digits); }
     void take_facility(event& facility); // that names him, or another in his place
 
-    void look_up();
-    void look_up_unknown(); // only when he has no name yet
+    void query_directory();
+    void query_unknown_name(); // only when he has no name yet
     void give_up() { ++last_search_; }
 
 private:

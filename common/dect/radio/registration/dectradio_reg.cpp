@@ -52,7 +52,8 @@ dectradio_reg::dectradio_reg(radio_parts& parts, const place& at)
                     parts_.calls.offer_from_master(on, std::move(setup));
                 }});
     }
-    provider.tune(*link_.stack(), {.tls = !parts.radio.options.no_tls, .enciphered_data = true});
+    provider.tune(*link_.stack(),
+                  {.allow_tls = !parts.radio.options.no_tls, .enciphered_data = true});
     link_.tell(ras_event_start{});
     listener_ =
         link_.stack()->create_call(*this, 0, dect_call_options, "DECTRADIO-LISTEN-MASTER", trace);

@@ -121,8 +121,8 @@ text master_table::recording_address() const {
     return of_master ? of_master : parts_.radio.options.record.value();
 }
 
-bool master_table::any_conflict() const {
-    return std::ranges::any_of(others_, [this](const auto& each) { return has_conflict(*each); });
+bool master_table::any_id_conflict() const {
+    return std::ranges::any_of(others_, [this](const auto& each) { return id_conflict(*each); });
 }
 
 bool master_table::any_registered() const {
@@ -166,13 +166,13 @@ radio_masters::choice master_table::select_master(std::string_view id, std::stri
         send_to_primary(radio_request{.id = id});
         return {outcome::ask_again};
     }
-    if (has_conflict(*wanted))
+    if (id_conflict(*wanted))
         return {outcome::unknown};
 
     dectlocalendpoint* const handset = parts_.users.find_handset(ipei);
     if (!wanted->usable() || !handset || handset->is_deleted())
         return {outcome::unusable};
-    const dectradio_reg* const before = find(handset->registration());
+    const dectradio_reg* const before = find(handset->get_reg_ref());
     if (before && !before->usable())
         return {outcome::unusable};
     if (before == wanted)

@@ -38,8 +38,8 @@ public:
     dectradio_reg& learn(const dect_registrar_place& master);
 
     void find_conflicts(); // between the ids of the masters
-    bool has_conflict(const dectradio_reg& of) const { return conflicts_.contains(of.reference()); }
-    bool any_conflict() const;
+    bool id_conflict(const dectradio_reg& of) const { return conflicts_.contains(of.reference()); }
+    bool any_id_conflict() const;
     bool any_registered() const;
     bool all_users_complete() const;
 

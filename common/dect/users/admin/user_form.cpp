@@ -156,13 +156,13 @@ void user_form::take_ipei(const std::string& value) {
     if (const dect_check checked = dect_ipei_check(ipei); !checked) {
         fail(ipei_error(checked));
     } else if (const dectendpoint* known = database_.handsets.find(ipei)) {
-        if (!known->user())
+        if (!known->get_user())
             error_ = "IPEI exists in anonymous list.";
-        else if (by_ipei_ && by_ipei_->user() != known->user())
+        else if (by_ipei_ && by_ipei_->get_user() != known->get_user())
             error_ = "Duplicate IPEI";
         else
             by_ipei_ = known;
-        handset_.hot_desk |= known->user() && known->user()->hot_desk;
+        handset_.hot_desk |= known->get_user() && known->get_user()->hot_desk;
     }
     if (!has_handset_)
         handset_.ipei = ipei;
@@ -187,7 +187,7 @@ void user_form::take_cki(const std::string& value) {
     }
     has_cki_ = true;
     const dectendpoint* const known = database_.handsets.find_cki(value);
-    if (known && !known->user())
+    if (known && !known->get_user())
         error_ = "CKI exists in anonymous list.";
     by_cki_ = known;
 }
@@ -220,9 +220,9 @@ const char* user_form::error_for(const dectuser* submitted) const {
         return error_;
     if (user.password && !user.password->empty() && *user.password != repeated_password_)
         return "Password mismatch";
-    if (by_ipei_ && by_ipei_->user() != submitted)
+    if (by_ipei_ && by_ipei_->get_user() != submitted)
         return "Duplicate IPEI";
-    if (by_cki_ && by_cki_->user() != submitted)
+    if (by_cki_ && by_cki_->get_user() != submitted)
         return "Duplicate CKI";
     return nullptr;
 }

@@ -57,7 +57,7 @@ void subscribe_as_asked(users_context& database, const users_page_request& reque
     const std::string ipei = request.value("/subscribe").value_or("");
     if (!request.may_edit() || !database.handsets.find(ipei))
         return;
-    database.subscriptions.request(ipei);
+    database.subscriptions.subscription_request(ipei);
     database.handsets.find(ipei)->set_subscribing(true);
     database.monitors.tell(&dectusers_monitor::subscription_progress, ipei, false);
 }

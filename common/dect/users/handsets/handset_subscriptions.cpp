@@ -50,7 +50,7 @@ void handset_subscriptions::end(decltype(requests_)::iterator request) {
     requests_.erase(request);
 }
 
-void handset_subscriptions::request(std::string_view ipei) {
+void handset_subscriptions::subscription_request(std::string_view ipei) {
     if (database_.system.settings().ac_mode != dect_ac_mode::user)
         return;
     end(requests_.find(ipei));
@@ -174,7 +174,7 @@ void handset_subscriptions::try_again(dectusers_delayed_anon_creator& creator) {
     if (has_user && creator.retries_left)
         return creator.next_try.start(1000 - 250 * creator.retries_left--);
     if (!has_user)
-        update(creator.agreed, 0);
+        update_subscription(creator.agreed, 0);
     std::erase_if(creators_, [&](const auto& each) { return each.get() == &creator; });
 }
 

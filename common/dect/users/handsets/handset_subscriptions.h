@@ -44,14 +44,14 @@ public:
     dect_ac_mode mode_in_force() const; // as radios are told
 
     // ---- Requests, which count only while handsets subscribe with codes of their own. They end
-    // by themselves; then the handset isn't subscribing any more.
-    void request(std::string_view ipei) override; // opens the system, or ends an old one
+    // by themselves; then the handset isn't subscribing any more. A new one opens the system.
+    void subscription_request(std::string_view ipei) override;
     void expect_key(std::string_view ipei);
     void end_request(std::string_view ipei) override;
 
     // ---- What radios report
     // With `login`, what nobody waits for counts too.
-    void update(const users_subscription& agreed, context_t radio) override {
+    void update_subscription(const users_subscription& agreed, context_t radio) override {
         take(agreed, radio, 0);
     }
     void add_anonymous(const handset_entry& told, context_t radio);

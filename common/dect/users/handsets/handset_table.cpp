@@ -118,8 +118,9 @@ void handset_table::give(dectendpoint& handset, dectuser& user) {
 }
 
 std::string handset_table::anonymous_text() const {
-    const char* shown = dect_text(static_cast<uint8_t>(database_.system.settings().language()),
-                                  dect_text_id::please_login);
+    const char* shown =
+        dect_text(static_cast<uint8_t>(database_.system.settings().default_language()),
+                  dect_text_id::please_login);
     return shown ? shown : "";
 }
 
@@ -133,7 +134,7 @@ void handset_table::leave_user(dectendpoint& handset, std::string_view code) {
 
 // Until the directory has taken note, what it says of that user is out of date.
 directory_link::ended handset_table::note_release(const dectendpoint& handset) {
-    const auto released = *released_.emplace(handset.ipei, handset.user()->guid).first;
+    const auto released = *released_.emplace(handset.ipei, handset.get_user()->guid).first;
     return [this, released](bool) { released_.erase(released); };
 }
 
@@ -224,7 +225,7 @@ dectendpoint& handset_table::add(std::unique_ptr<dectendpoint> handset) {
     return *known.handset;
 }
 
-bool handset_table::unassign(std::string_view ipei) {
+bool handset_table::unassign_handset(std::string_view ipei) {
     if (!database_.replication.lets_subscribe()) {
         if (database_.traces())
             debug::print("DECTUSERS: unassign: subscribing not allowed");
@@ -268,11 +269,11 @@ void handset_table::exchange(dectendpoint& of_user, dectendpoint& anonymous) {
     report_changed(anonymous, got_user);
 }
 
-void handset_table::remove(std::string_view ipei) {
+void handset_table::delete_handset(std::string_view ipei) {
     dectendpoint* const handset = find(ipei);
     if (!handset)
         return;
-    if (handset->user())
+    if (handset->get_user())
         database_.writer.release_handset(*handset, note_release(*handset));
     drop(*handset);
 }
@@ -332,7 +333,7 @@ void handset_table::add_subscribed(const users_subscription& agreed, context_t r
                                    uint64_t time) {
     std::unique_ptr<dectendpoint> handset = make_anonymous(agreed.ipei);
     take_subscription(*handset, agreed, time_of(agreed, time));
-    handset->seen_at(radio);
+    handset->set_reg_ref(radio);
     store_anonymous(*handset);
     report_added(add(std::move(handset)));
 }
@@ -349,7 +350,7 @@ void handset_table::update_anonymous(dectendpoint& handset, const users_subscrip
 
 // ---- What the master stores
 
-void handset_table::store_fc(std::string_view ipei, text state) {
+void handset_table::store_handset_fc(std::string_view ipei, text state) {
     dectendpoint* const handset = find(ipei);
     if (!handset)
         return;
@@ -358,7 +359,7 @@ void handset_table::store_fc(std::string_view ipei, text state) {
     database_.writer.save_handset(*handset);
 }
 
-void handset_table::store_ac(std::string_view ipei, std::string_view code) {
+void handset_table::store_handset_ac(std::string_view ipei, std::string_view code) {
     dectendpoint* const handset = find(ipei);
     if (!handset)
         return;
@@ -367,9 +368,9 @@ void handset_table::store_ac(std::string_view ipei, std::string_view code) {
     database_.writer.save_handset(*handset);
 }
 
-void handset_table::store_master_id(std::string_view ipei, text id) {
+void handset_table::store_handset_master_id(std::string_view ipei, text id) {
     dectendpoint* const handset = find(ipei);
-    if (!handset || !id || handset->master_id() == id)
+    if (!handset || !id || handset->get_master_id() == id)
         return;
     handset->set_master_id(std::move(id));
     report_changed(*handset, handset_change::master_id);

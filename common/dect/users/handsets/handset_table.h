@@ -37,8 +37,8 @@ public:
     // ---- What people do
     // False when the handset is known already, or can't be stored.
     bool add_anonymous(std::string_view ipei);
-    bool unassign(std::string_view ipei) override;
-    void remove(std::string_view ipei) override;
+    bool unassign_handset(std::string_view ipei) override;
+    void delete_handset(std::string_view ipei) override;
     // A handset without user takes the place of one that a user has.
     void exchange(dectendpoint& of_user, dectendpoint& anonymous);
 
@@ -51,9 +51,9 @@ public:
     void remove_all_anonymous();
 
     // ---- What the master stores
-    void store_fc(std::string_view ipei, text state) override;
-    void store_ac(std::string_view ipei, std::string_view code) override;
-    void store_master_id(std::string_view ipei, text id) override;
+    void store_handset_fc(std::string_view ipei, text state) override;
+    void store_handset_ac(std::string_view ipei, std::string_view code) override;
+    void store_handset_master_id(std::string_view ipei, text id) override;
 
 private:
     struct known_handset {

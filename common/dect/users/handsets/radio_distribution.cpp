@@ -29,7 +29,7 @@ void radio_distribution::send(context_t radio, const dect_message& message) {
 
 // ---- The radios
 
-void radio_distribution::registered(context_t radio, kind as) {
+void radio_distribution::radio_registered(context_t radio, kind as) {
     if (database_.traces())
         debug::printf("DECTUSERS: radio registration, ref = 0x%x", radio);
     auto agent = std::make_unique<radio_agent>();
@@ -39,7 +39,7 @@ void radio_distribution::registered(context_t radio, kind as) {
         current_->due.push_back(radio);
 }
 
-void radio_distribution::unregistered(context_t radio) {
+void radio_distribution::radio_unregistered(context_t radio) {
     if (agents_.erase(radio) && database_.traces())
         debug::printf("DECTUSERS: radio unregistration, ref = 0x%x", radio);
 }
@@ -55,7 +55,7 @@ void radio_distribution::queue_change(users_command command, const dectendpoint&
     if (!database_.box.master)
         return;
     const packet message = write_dect_message(users_message(change));
-    const context_t last_seen = handset.last_radio();
+    const context_t last_seen = handset.get_reg_ref();
     if (agents_.contains(last_seen))
         tell(last_seen, message);
     for (const context_t radio : database_.box.master->radios_of(handset.ipei))
@@ -162,8 +162,8 @@ void radio_distribution::location_update(std::string_view ipei, context_t radio)
     dectendpoint* const handset = database_.handsets.find(ipei);
     if (!handset)
         return;
-    const context_t before = handset->last_radio();
-    handset->seen_at(radio);
+    const context_t before = handset->get_reg_ref();
+    handset->set_reg_ref(radio);
     if (before != radio && database_.start.operation && agents_.contains(before))
         send(before, location_cancel{.ipei = std::string(ipei)});
 }

@@ -27,8 +27,8 @@ class radio_distribution final : public dect_radios {
 public:
     explicit radio_distribution(users_context& database);
 
-    void registered(context_t radio, kind as) override;
-    void unregistered(context_t radio) override;
+    void radio_registered(context_t radio, kind as) override;
+    void radio_unregistered(context_t radio) override;
     void location_update(std::string_view ipei, context_t radio) override;
 
     void queue_change(users_command command, const dectendpoint& handset);

@@ -12,7 +12,7 @@ namespace tarv_os {
 static void take(users_context& database, const users_subscription& agreed, context_t radio) {
     if (database.start.operation)
         database.radios.location_update(agreed.ipei, radio);
-    database.subscriptions.update(agreed, radio);
+    database.subscriptions.update_subscription(agreed, radio);
 }
 
 static void take(users_context& database, const users_request& request, context_t radio) {

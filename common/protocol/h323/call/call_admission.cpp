@@ -19,12 +19,12 @@ static ras::call_names names_of(h323_call& call) {
             call.data().conference_id, call.data().call_id, call.is_incoming()};
 }
 
-void call_admission::ask() {
+void call_admission::send_arq() {
     constexpr uint32_t bandwidth = 320; // in 100 bit/s
     ras_endpoint& ras = *call_.signaling().ras();
     call_data& data = call_.data();
     data.digits_added = false;
-    drop();
+    drop_ras_request();
     if (!ras.link().is_usable())
         return call_.send(call_, sig_event_arj_not_registered{});
     asked_ = true;
@@ -33,15 +33,15 @@ void call_admission::ask() {
                                       alias_list_of(data.calling, data.calling_name), bandwidth});
 }
 
-void call_admission::disengage() {
-    drop();
+void call_admission::send_drq() {
+    drop_ras_request();
     ras_endpoint* ras = call_.signaling().ras();
     if (!asked_ || !ras->is_registered())
         return call_.send(call_, sig_event_dcf{});
     request_ = ras->admission().request(call_, ras::disengage_request{names_of(call_)});
 }
 
-bool call_admission::repeat() {
+bool call_admission::repeat_ras_request() {
     constexpr int max_requests = 10;
     if (++repetitions_ == max_requests)
         return false;
@@ -50,7 +50,7 @@ bool call_admission::repeat() {
     return true;
 }
 
-void call_admission::drop() {
+void call_admission::drop_ras_request() {
     repetitions_ = 0;
     if (const auto number = std::exchange(request_, {}))
         call_.signaling().ras()->admission().drop(*number, call_);

@@ -13,12 +13,12 @@ namespace tarv_os {
 class call_admission {
 public:
     explicit call_admission(h323_call& call) : call_(call) {}
-    ~call_admission() { drop(); }
+    ~call_admission() { drop_ras_request(); }
 
-    void ask();       // SIG_ACF follows, or a kind of SIG_ARJ
-    void disengage(); // SIG_DCF follows, at once when there was no admission
-    bool repeat();    // false when it has been repeated often enough
-    void drop();
+    void send_arq();           // SIG_ACF follows, or a kind of SIG_ARJ
+    void send_drq();           // SIG_DCF follows, at once when there was no admission
+    bool repeat_ras_request(); // false when it has been repeated often enough
+    void drop_ras_request();
 
 private:
     h323_call& call_;

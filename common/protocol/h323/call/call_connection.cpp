@@ -47,7 +47,7 @@ void call_connection::redirect(const transport_address& to) {
         peer_ = to;
 }
 
-bool call_connection::open() {
+bool call_connection::connect_out() {
     h323_signaling& signaling = call_.signaling();
     if (socket_ || signaling.is_closing())
         return false;

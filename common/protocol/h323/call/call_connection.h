@@ -10,7 +10,7 @@ namespace tarv_os {
 
 struct call_route;
 
-// A part of its call, which the connection knows from use() or open() to leave().
+// A part of its call, which the connection knows from use() or connect_out() to leave().
 class call_connection {
 public:
     explicit call_connection(h323_call& call) : call_(call) {}
@@ -23,7 +23,7 @@ public:
     // To the peer of an outgoing call.
     void take(const call_route& route);
     void redirect(const transport_address& to); // nothing when it has a connection
-    bool open();                                // false when it has a connection, or can get none
+    bool connect_out();                         // false when it has a connection, or can get none
 
     h323_socket* get() const { return socket_; }          // null without one
     bool outlasts_call() const;                           // false without one

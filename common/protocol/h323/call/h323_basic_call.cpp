@@ -48,7 +48,7 @@ h323_call_state h323_basic_call::deliver(event e, h323_call_state next) {
 }
 
 bool h323_basic_call::repeat_request() {
-    if (!admission().repeat())
+    if (!admission().repeat_ras_request())
         return false;
     start_timer();
     return true;

@@ -61,7 +61,7 @@ void h323_call::report_error(uint32_t code, std::string_view message) {
 void h323_call::finish() {
     ended_ = true;
     deferred_.clear();
-    admission_.drop();
+    admission_.drop_ras_request();
     connection_.end();
     delete_if_forsaken();
     signaling_.calls().ended(*this);

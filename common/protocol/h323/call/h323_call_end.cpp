@@ -61,7 +61,7 @@ h323_call_state h323_basic_call::end_media() {
 
 h323_call_state h323_basic_call::disengage() {
     channel().close();
-    admission().disengage();
+    admission().send_drq();
     return h323_call_state::disengage;
 }
 
@@ -94,7 +94,7 @@ h323_call::verdict h323_basic_call::in_release_wait(call_input& in) {
         return defer(in);
     if (!in.is<sig_event_end_session, sig_event_timeout, sig_event_ll_disc>())
         return facilities(in);
-    admission().disengage();
+    admission().send_drq();
     return h323_call_state::disengage;
 }
 

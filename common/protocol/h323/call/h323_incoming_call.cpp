@@ -107,7 +107,7 @@ h323_call_state h323_incoming_call::answer(call_input& in) {
         in.is<sig_event_alert>() ||
         (in.is<sig_event_conn>() && state() != h323_call_state::overlap_receiving);
     if (admit_first && std::exchange(must_be_admitted_, false)) {
-        admission().ask();
+        admission().send_arq();
         return defer(in, h323_call_state::incoming_admission);
     }
     if (in.is<sig_event_call_proc>()) {
@@ -196,7 +196,7 @@ h323_call::verdict h323_incoming_call::in_incoming_admission(call_input& in) {
         in.is_release())
         return defer(in);
     if (in.is<sig_event_acf>()) {
-        admission().drop();
+        admission().drop_ras_request();
         return h323_call_state::call_present;
     }
     if (in.is(q931_type::facility))

@@ -45,14 +45,15 @@ h323_call::verdict h323_outgoing_call::in_null(call_input& in) {
     if (!channel().reserve_srtp(setup.media))
         return fail(cause_channel_unavailable);
     if (by_gatekeeper && !signaling().ras()->is_pregranted()) {
-        admission().ask();
+        admission().send_arq();
         return defer(in, h323_call_state::outgoing_admission);
     }
     return defer(in, connect());
 }
 
 h323_call_state h323_outgoing_call::connect() {
-    return connection().open() ? h323_call_state::connecting : h323_call_state::call_initiated;
+    return connection().connect_out() ? h323_call_state::connecting
+                                      : h323_call_state::call_initiated;
 }
 
 // A call that finds no way makes each side ask whether the other is still there.
@@ -77,14 +78,14 @@ h323_call::verdict h323_outgoing_call::in_outgoing_admission(call_input& in) {
     if (in.is<sig_event_timeout>())
         return repeat_request() ? state() : give_up();
     if (const auto* acf = in.e.as<sig_event_acf>()) {
-        admission().drop();
+        admission().drop_ras_request();
         connection().redirect(acf->destination);
         return connect();
     }
     if (in.is<sig_event_arj_incomplete>()) {
         if (!data().digits_added)
             return h323_call_state::admission_incomplete;
-        admission().ask();
+        admission().send_arq();
         start_timer();
         return state();
     }
@@ -99,7 +100,7 @@ h323_call::verdict h323_outgoing_call::in_admission_incomplete(call_input& in) {
     if (in.is<sig_event_setup, sig_event_channels, sig_event_user_info>())
         return defer(in);
     if (in.is<sig_event_info>()) {
-        admission().ask();
+        admission().send_arq();
         return h323_call_state::outgoing_admission;
     }
     if (in.is(q931_type::facility)) {

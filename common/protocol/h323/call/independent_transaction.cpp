@@ -22,7 +22,7 @@ h323_call::verdict independent_transaction::in_null(call_input& in) {
     if (!route)
         return h323_call_state::null;
     connection().take(*route);
-    if (connection().open())
+    if (connection().connect_out())
         return defer(in, h323_call_state::independent_connecting);
     return connection().get() ? defer(in, h323_call_state::independent_connected) : end();
 }

@@ -49,7 +49,7 @@ h323_media_message h323_channel::user_channels_command(call_media user) {
 h323_media_message h323_channel::complete_message(h323_media_message message) {
     const h323_media_settings settings = call_.media_settings();
     const h323_peer_media* peer = call_.peer_media();
-    find_h245();
+    h245_address();
     message.fast_connect_refused =
         (fast_connect_.is_refused() || !settings.fast_start) && !settings.plain_peer;
     if (!(peer && peer->tunneling && settings.tunneling))
@@ -75,11 +75,11 @@ call_media h323_channel::message_received(h323_media_message message) {
         if (feature_changed)
             pause_progress();
         if (feature_changed || session_.is_aside())
-            fast_connect_.receive(message, feature_changed);
+            fast_connect_.efc_message(message, feature_changed);
     } else if (fast_connect_.ends_wait(message, *peer, !tunneled.empty())) {
         if (state_ == state::fast_start) {
             state_ = state::agreeing;
-            result = fast_connect_.take_answer_to_setup(message);
+            result = fast_connect_.answer_faststart(message);
             pause_progress();
         } else {
             fast_connect_.drop_late_answer(message);
@@ -91,7 +91,7 @@ call_media h323_channel::message_received(h323_media_message message) {
         result = fast_connect_.proposal();
 
     session_.transit.set_other_leg_unaware(static_cast<bool>(result.channels));
-    find_h245();
+    h245_address();
     h245_arrived(std::move(tunneled));
     session_.transit.set_other_leg_unaware(false);
     return result;
@@ -99,7 +99,7 @@ call_media h323_channel::message_received(h323_media_message message) {
 
 // ---- H.245, which waits for the end of fast start
 
-void h323_channel::find_h245() {
+void h323_channel::h245_address() {
     const h323_peer_media* peer = call_.peer_media();
     if (!peer || state_ != state::agreeing || fast_connect_.awaits_answer() ||
         session_.transport.is_up() || close_requested_)
@@ -113,22 +113,22 @@ void h323_channel::find_h245() {
             session_.where() == phase::waiting)
             agree(phase::connecting);
     }
-    begin_h245();
+    h245_up();
 }
 
-void h323_channel::begin_h245() {
+void h323_channel::h245_up() {
     if (state_ != state::agreeing || fast_connect_.awaits_answer() ||
         !session_.transport.can_go_up())
         return;
     if (session_.go_up()) {
         pause_progress();
         if (local_.is_transit())
-            running_.update();
+            running_.media_update();
     }
     if (session_.is_aside())
         return;
     if (h323_peer_media* peer = call_.peer_media())
-        receive_h245(std::exchange(peer->early_h245, {}));
+        h245_recv(std::exchange(peer->early_h245, {}));
     if (call_.media_settings().round_trip_delay)
         delay_timer_.start(round_trip_delay_ticks);
 }
@@ -140,7 +140,7 @@ void h323_channel::serial_timeoutx(p_timer&, context_t) {
 
 void h323_channel::h245_arrived(packet_list messages) {
     if (session_.transport.is_up())
-        return receive_h245(std::move(messages));
+        return h245_recv(std::move(messages));
     for (packet& encoded : messages) {
         const auto message = session_.transport.decode(encoded);
         if (message && std::holds_alternative<h245_end_command>(*message))
@@ -150,11 +150,11 @@ void h323_channel::h245_arrived(packet_list messages) {
     }
 }
 
-void h323_channel::receive_h245(packet_list messages) {
+void h323_channel::h245_recv(packet_list messages) {
     for (packet& encoded : messages) {
         const auto news = session_.receive(std::move(encoded));
         if (news != h245_session::news::nothing) {
-            call_media selected = running_.update();
+            call_media selected = running_.media_update();
             if (news == h245_session::news::peer_pauses)
                 selected.channels = packet_from_type(local_.is_local() ? channels_type::h323
                                                                        : channels_type::remote);

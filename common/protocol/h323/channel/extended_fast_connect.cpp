@@ -52,20 +52,20 @@ bool fast_connect::follow_feature(const h323_media_message& message) {
     return true;
 }
 
-void fast_connect::receive(h323_media_message& message, bool feature_changed) {
+void fast_connect::efc_message(h323_media_message& message, bool feature_changed) {
     const bool says_something = message.efc_command || !message.fast_start.empty();
     if (local_.is_transit() && (says_something || feature_changed))
         return pass_on(message);
     if (!says_something || !session_.is_aside())
         return;
     if (local_.negotiates())
-        return take_message(message);
+        return efc_answer(message);
     forget_proposal();
     if (message.efc_command & efc::request)
         call_.efc_send({.efc_command = efc::close});
 }
 
-void fast_connect::take_message(h323_media_message& message) {
+void fast_connect::efc_answer(h323_media_message& message) {
     if (message.efc_command & efc::request) {
         if (local_.other_leg_chooses())
             return call_.deliver(sig_event_channels{{.command = channels_command::request}});
@@ -75,7 +75,7 @@ void fast_connect::take_message(h323_media_message& message) {
         take_proposal(std::move(message.fast_start));
     } else if (message.efc_command & efc::close) {
         forget_media();
-        running_.update();
+        running_.media_update();
         session_.media.clear();
         if (local_.other_leg_chooses())
             call_.deliver(sig_event_channels{{.command = channels_command::close}});

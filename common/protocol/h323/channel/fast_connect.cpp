@@ -71,7 +71,7 @@ bool fast_connect::ends_wait(const h323_media_message& message, const h323_peer_
     return true;
 }
 
-call_media fast_connect::take_answer_to_setup(h323_media_message& message) {
+call_media fast_connect::answer_faststart(h323_media_message& message) {
     session_.enter(session_.has_efc() ? phase::aside : phase::waiting);
     packet_list& elements = message.fast_start;
     if (!local_.negotiates() && !local_.is_transit()) {
@@ -82,7 +82,7 @@ call_media fast_connect::take_answer_to_setup(h323_media_message& message) {
     if (!elements.empty())
         running_.note_fast_start();
     if (session_.has_efc() && message.efc_command) {
-        receive(message, false);
+        efc_message(message, false);
         return {};
     }
     if (local_.is_transit())
@@ -107,7 +107,7 @@ call_media fast_connect::take_answer(packet_list elements) {
         call_.alarm_incompatible();
         return {};
     }
-    call_media selected = running_.update(&peer_, running_media::cause::answer);
+    call_media selected = running_.media_update(&peer_, running_media::cause::answer);
     if (local_.ends_here())
         return {};
     selected.faststart = std::move(elements);
@@ -224,7 +224,7 @@ packet_list fast_connect::answer_proposal(const call_media& user) {
     session_.media.adopt(answer->selection, answer->opened);
     proposal_pending_ = false;
     running_.note_fast_start();
-    call_media selected = running_.update(&peer_, running_media::cause::selection);
+    call_media selected = running_.media_update(&peer_, running_media::cause::selection);
     if (user.command == channels_command::proposal && !local_.ends_here())
         call_.deliver(sig_event_channels{std::move(selected)});
     return std::move(answer->elements);

@@ -21,7 +21,7 @@ public:
     bool awaits_answer() const { return setup_unanswered_; }
     // True: the message has ended the wait.
     bool ends_wait(const h323_media_message& message, const h323_peer_media& peer, bool has_h245);
-    call_media take_answer_to_setup(h323_media_message& message); // the result is for the other leg
+    call_media answer_faststart(h323_media_message& message); // the result is for the other leg
     void drop_late_answer(h323_media_message& message);
 
     // ---- The peer's SETUP, and what follows it
@@ -42,7 +42,7 @@ public:
     // ---- Extended fast connect: extended_fast_connect.cpp
 
     bool follow_feature(const h323_media_message& message); // true: it comes into use, or ends
-    void receive(h323_media_message& message, bool feature_changed);
+    void efc_message(h323_media_message& message, bool feature_changed);
     void command(const call_media& user);
     void restart(channels_command command, const packet_list& of_user = {}); // after a pause
     void switch_coder(uint16_t wanted); // between audio and fax
@@ -66,7 +66,7 @@ private:
     void send(uint8_t command, packet_list elements = {}, bool replaces_features = false);
     void propose(const packet_list& of_user, bool replaces_features = false);
     void forget_media();
-    void take_message(h323_media_message& message);
+    void efc_answer(h323_media_message& message);
     void take_proposal(packet_list elements);
     void pass_on(h323_media_message& message);
     h323_media_message transit_message(const call_media& user);

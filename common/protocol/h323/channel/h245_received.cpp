@@ -14,15 +14,15 @@ h245_session::news h245_session::receive(packet encoded) {
         store_capabilities(*set, encoded);
 
     if (local_.is_transit()) {
-        follow(message, std::move(encoded));
+        transit_inspect(message, std::move(encoded));
     } else if (!local_.negotiates()) {
         receive_in_pause(message);
     } else if (!receive_always(message)) {
         const auto pass = [&](const auto& m) -> news {
-            if constexpr (requires { news{on(m)}; })
-                return on(m);
-            else if constexpr (requires { on(m); })
-                on(m);
+            if constexpr (requires { news{h245_dispatch(m)}; })
+                return h245_dispatch(m);
+            else if constexpr (requires { h245_dispatch(m); })
+                h245_dispatch(m);
             return news::nothing;
         };
         return std::visit(pass, message);
@@ -39,16 +39,20 @@ bool h245_session::receive_always(const h245_message& message) {
     } else if (const auto* request = std::get_if<h245_delay_request>(&message)) {
         transport.send(h245_delay_response{request->sequence});
     } else if (const auto* input = std::get_if<h245_user_input>(&message)) {
-        for (const char digit : input->digits) {
-            channel_.send_bound(ph_event_dtmf_start{.digit = digit});
-            channel_.send_bound(ph_event_dtmf{.digit = dtmf_digit(digit)});
-        }
+        recv_user_input(*input);
     } else if (std::holds_alternative<h245_end_command>(message)) {
         transport.recv_end_session();
     } else {
         return false;
     }
     return true;
+}
+
+void h245_session::recv_user_input(const h245_user_input& input) {
+    for (const char digit : input.digits) {
+        channel_.send_bound(ph_event_dtmf_start{.digit = digit});
+        channel_.send_bound(ph_event_dtmf{.digit = dtmf_digit(digit)});
+    }
 }
 
 void h245_session::receive_in_pause(const h245_message& message) {
@@ -68,10 +72,10 @@ void h245_session::receive_in_pause(const h245_message& message) {
     } else {
         receive_always(message);
     }
-    play_music();
+    reopen_pending();
 }
 
-void h245_session::follow(const h245_message& message, packet encoded) {
+void h245_session::transit_inspect(const h245_message& message, packet encoded) {
     if (const auto* set = std::get_if<h245_capability_set>(&message);
         set && transit.takes(capabilities_.stored(), set->table.empty()))
         return;
@@ -90,7 +94,7 @@ void h245_session::follow(const h245_message& message, packet encoded) {
     transit.add(std::move(encoded));
 }
 
-void h245_session::pass_on(packet messages) {
+void h245_session::transit_filter(packet messages) {
     while (messages) {
         packet rest = messages.take_next();
         const h245_tag tag = h245_tag::on(messages);
@@ -117,7 +121,7 @@ void h245_session::store_capabilities(const h245_capability_set& set, const pack
     }
 }
 
-h245_session::news h245_session::on(const h245_capability_set& set) {
+h245_session::news h245_session::h245_dispatch(const h245_capability_set& set) {
     if (set.table.empty()) {
         if (phase_ == phase::restarting) // its own set will follow
             return news::nothing;
@@ -132,7 +136,7 @@ h245_session::news h245_session::on(const h245_capability_set& set) {
 }
 
 // Some peers can't decode a set that names T.38.
-void h245_session::on(const h245_not_supported& refusal) {
+void h245_session::h245_dispatch(const h245_not_supported& refusal) {
     const octets& returned = refusal.returned;
     const bool own_set = returned.size() > 2 && returned[0] == 0x02 && returned[1] == 0x30;
     if (!own_set || std::exchange(fax_withdrawn_, true))
@@ -142,11 +146,11 @@ void h245_session::on(const h245_not_supported& refusal) {
     send_capabilities();
 }
 
-void h245_session::on(const h245_determination& request) {
+void h245_session::h245_dispatch(const h245_determination& request) {
     determination_.recv_msd(request, phase_ == phase::opening);
 }
 
-void h245_session::on(const h245_determination_ack& ack) {
+void h245_session::h245_dispatch(const h245_determination_ack& ack) {
     if (phase_ != phase::opening)
         return;
     determination_.recv_msd_ack(ack);
@@ -156,13 +160,13 @@ void h245_session::on(const h245_determination_ack& ack) {
 
 // ---- The own channel
 
-h245_session::news h245_session::on(const h245_open_ack& ack) {
+h245_session::news h245_session::h245_dispatch(const h245_open_ack& ack) {
     if (phase_ != phase::opened || !media.recv_olc_ack(ack))
         return news::nothing;
     return local_.ends_here() ? news::media_changed : news::selected;
 }
 
-void h245_session::on(const h245_open_reject& reject) {
+void h245_session::h245_dispatch(const h245_open_reject& reject) {
     if (media.recv_olc_reject(reject.number) && phase_ == phase::opened) {
         media.forget_own();
         open_channel();
@@ -170,7 +174,7 @@ void h245_session::on(const h245_open_reject& reject) {
 }
 
 // After the peer's pause and its new capabilities, the old channel may still have been closing.
-void h245_session::on(const h245_close_ack& ack) {
+void h245_session::h245_dispatch(const h245_close_ack& ack) {
     const bool reopens = media.recv_clc_ack(ack.number) || !media.selected().audio.coder;
     if (media.own() != logical_channels::own_state::none)
         return;
@@ -178,13 +182,13 @@ void h245_session::on(const h245_close_ack& ack) {
         enter(phase::opened);
 }
 
-void h245_session::on(const h245_close_request& request) {
+void h245_session::h245_dispatch(const h245_close_request& request) {
     media.recv_request_channel_close(request.number);
 }
 
 // ---- The peer's channel
 
-h245_session::news h245_session::on(const h245_open_channel& channel) {
+h245_session::news h245_session::h245_dispatch(const h245_open_channel& channel) {
     const bool expected =
         phase_ == phase::opening || phase_ == phase::opened || phase_ == phase::changing_coder;
     if (phase_ != phase::paused && !(expected && media.takes_olc()))
@@ -221,7 +225,7 @@ h245_session::news h245_session::on(const h245_open_channel& channel) {
 
 // ---- Between audio and fax
 
-void h245_session::on(const h245_mode_request& request) {
+void h245_session::h245_dispatch(const h245_mode_request& request) {
     if (phase_ != phase::opened || !request.coder || request.coder == media.selected().audio.coder)
         return;
     transport.send(h245_mode_ack{request.sequence});
@@ -229,7 +233,7 @@ void h245_session::on(const h245_mode_request& request) {
     begin_coder_change();
 }
 
-void h245_session::on(const h245_mode_ack&) {
+void h245_session::h245_dispatch(const h245_mode_ack&) {
     if (phase_ == phase::opened)
         begin_coder_change();
 }

@@ -135,12 +135,12 @@ bool h245_session::pause(uint16_t music_coder) {
         media.close_all();
         media.end_relaying();
         music_coder_ = music_coder;
-        play_music();
+        reopen_pending();
     }
     return false;
 }
 
-void h245_session::play_music() {
+void h245_session::reopen_pending() {
     if (music_coder_ && media.empty())
         media.play_music(std::exchange(music_coder_, 0));
 }

@@ -57,7 +57,7 @@ public:
         peer_pauses,
     };
     news receive(packet encoded);
-    void pass_on(packet messages); // of the other leg's peer
+    void transit_filter(packet messages); // of the other leg's peer
 
     // ---- Pauses
 
@@ -77,24 +77,25 @@ private:
     void send_running_settings();
     void open_channel();
     void begin_coder_change();
-    void play_music();
+    void reopen_pending();
 
-    void follow(const h245_message& message, packet encoded);
+    void transit_inspect(const h245_message& message, packet encoded);
     void receive_in_pause(const h245_message& message);
     bool receive_always(const h245_message& message);
-    news on(const h245_capability_set& set);
-    void on(const h245_capability_request&) { send_capabilities(); }
-    void on(const h245_determination& request);
-    void on(const h245_determination_ack& ack);
-    void on(const h245_determination_reject&) { determination_.send_msd(); }
-    news on(const h245_open_channel& channel);
-    news on(const h245_open_ack& ack);
-    void on(const h245_open_reject& reject);
-    void on(const h245_close_ack& ack);
-    void on(const h245_close_request& request);
-    void on(const h245_mode_request& request);
-    void on(const h245_mode_ack&);
-    void on(const h245_not_supported& refusal);
+    void recv_user_input(const h245_user_input& input);
+    news h245_dispatch(const h245_capability_set& set);
+    void h245_dispatch(const h245_capability_request&) { send_capabilities(); }
+    void h245_dispatch(const h245_determination& request);
+    void h245_dispatch(const h245_determination_ack& ack);
+    void h245_dispatch(const h245_determination_reject&) { determination_.send_msd(); }
+    news h245_dispatch(const h245_open_channel& channel);
+    news h245_dispatch(const h245_open_ack& ack);
+    void h245_dispatch(const h245_open_reject& reject);
+    void h245_dispatch(const h245_close_ack& ack);
+    void h245_dispatch(const h245_close_request& request);
+    void h245_dispatch(const h245_mode_request& request);
+    void h245_dispatch(const h245_mode_ack&);
+    void h245_dispatch(const h245_not_supported& refusal);
 
     serial& channel_;
     channel_call& call_;

@@ -182,7 +182,7 @@ void h323_channel::serial_event(serial* sender, event& e) {
     case news.nothing:
         return;
     case news.connected:
-        return begin_h245();
+        return h245_up();
     case news.received:
         return h245_arrived(std::vector{std::move(news.message)});
     case news.socket_gone:
@@ -240,7 +240,7 @@ void h323_channel::on_dtmf(ph_event_dtmf& e) {
 
 void h323_channel::on_message(channel_event_msg& e) {
     if (local_.is_transit() || local_.mode() == media_mode::start)
-        session_.pass_on(std::move(e.data));
+        session_.transit_filter(std::move(e.data));
 }
 
 // ---- What the RTP channel tells and asks

@@ -101,10 +101,10 @@ private:
     // channel_messages.cpp
     call_media with_pending(call_media user);
     h323_media_message complete_message(h323_media_message message);
-    void find_h245();
-    void begin_h245();
+    void h245_address();
+    void h245_up();
     void h245_arrived(packet_list messages);
-    void receive_h245(packet_list messages);
+    void h245_recv(packet_list messages);
 
     // unpause.cpp
     void pause(channel_event_pause& e);

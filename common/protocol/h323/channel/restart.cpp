@@ -84,7 +84,7 @@ void h323_channel::finish_local_restart() {
     if (!session_.has_efc()) {
         fast_connect_.forget_proposal();
         agree(phase::opening);
-        return find_h245();
+        return h245_address();
     }
     agree(phase::aside);
     fast_connect_.restart(command);
@@ -106,7 +106,7 @@ void h323_channel::remote_restart() {
         ready();
     } else if (!session_.has_efc()) {
         agree(has_coders ? phase::opening : phase::waiting);
-        find_h245();
+        h245_address();
     } else {
         agree(phase::aside);
         fast_connect_.restart(command, items);

@@ -12,7 +12,7 @@ channels_type running_media::descriptor_type() const {
     return session_.has_efc() ? channels_type::h323efc : channels_type::h323;
 }
 
-call_media running_media::update(const channels* peer, cause why) {
+call_media running_media::media_update(const channels* peer, cause why) {
     const media_selection& selected = session_.media.apply();
     const bool dtls = !selected.has_keys() && !local_.no_dtls(call_.media_settings()) && peer &&
                       !peer->audio.fingerprint.empty() && !local_.transport().audio.empty();

@@ -36,7 +36,7 @@ public:
     enum class cause : uint8_t { change, selection, answer }; // the last two are always reported
     // After a new selection, with the peer's descriptor if there is one. The result is for the
     // other leg.
-    call_media update(const channels* peer = nullptr, cause why = cause::change);
+    call_media media_update(const channels* peer = nullptr, cause why = cause::change);
     void add_statistics(const channel_event_media_statistics& report);
 
     void note_fast_start() { fast_start_used_ = true; }

@@ -25,16 +25,17 @@ bool h323_settings::same_interface(const h323_settings& other) const {
 
 void h323_settings::tune(const signaling_tuning& how) {
     constexpr uint32_t user_flags = ras_feature::first_user_flag | ras_feature::second_user_flag;
-    if (how.public_address)
-        public_address = ip_addr_is_any(*how.public_address) ? std::nullopt : how.public_address;
+    if (how.signaling_address)
+        public_address =
+            ip_addr_is_any(*how.signaling_address) ? std::nullopt : how.signaling_address;
     fix = how.fix.value_or(fix);
     product = how.product.value_or(product);
-    peer_port = how.peer_port.value_or(peer_port);
+    peer_port = how.remote_port.value_or(peer_port);
     policy = how.connections.value_or(policy);
     terminal_type = how.terminal_type.value_or(terminal_type);
     round_trip_delay |= how.round_trip_delay;
     registration_delay = how.registration_delay.value_or(registration_delay);
-    features |= (how.tls ? +ras_feature::tls : 0) |
+    features |= (how.allow_tls ? +ras_feature::tls : 0) |
                 (how.enciphered_data ? +ras_feature::enciphered_data : 0);
     if (how.user_flags)
         features = (features & ~user_flags) |

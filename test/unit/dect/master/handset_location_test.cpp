@@ -192,7 +192,7 @@ TEST(handset_locations, a_changed_user_keeps_where_his_handset_is) {
     EXPECT_EQ(watcher.heard, "replaced ");
     EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 1));
 
-    rig.users().handsets().remove(roaming_handset);
+    rig.users().handsets().delete_handset(roaming_handset);
     EXPECT_EQ(watcher.heard, "replaced gone ");
     rig.hall.leave();
 }

@@ -40,7 +40,7 @@ TEST(handset_registration, each_handset_has_one_at_the_pbx) {
     EXPECT_TRUE(dummy->closed());
     EXPECT_TRUE(mem_client_count_is("dectmaster_gk_dummy_call", 0));
 
-    rig.users().handsets().remove(annas_handset);
+    rig.users().handsets().delete_handset(annas_handset);
     serial_queue_run();
     EXPECT_EQ(rig.pbx().count(pbx_signaling), 0u);
     EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0));
@@ -92,7 +92,7 @@ TEST(handset_registration, works_over_real_stacks) {
         const dectmaster_ep* endpoint = rig.master().find_ep_by_number("10");
         EXPECT_TRUE(endpoint->is_registered()) << protocol;
         EXPECT_EQ(endpoint->registered_at(), at) << protocol;
-        rig.users().handsets().remove(annas_handset);
+        rig.users().handsets().delete_handset(annas_handset);
         run_for(5 * ticks_per_second);
         registrar.last<ras_event_unregistration>();
         EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0)) << protocol;

@@ -58,7 +58,7 @@ private:
     static ip_addr place(size_t n) { return ip_addr::v4(192, 0, 2, 20 + n); }
     void add_handset(size_t n) {
         if (one_in(4))
-            rig_.users().subscriptions().update(
+            rig_.users().subscriptions().update_subscription(
                 {.ipei = ipei(n), .subscription = octets("\1\2", 2)}, 0);
         else
             rig_.add_handset(lib_string("user-%u", n), lib_string("%u", 10 * (1 + below(3))),
@@ -167,9 +167,9 @@ private:
     void change_handset() {
         const size_t n = below(3);
         if (one_in(3))
-            rig_.users().handsets().remove(ipei(n));
+            rig_.users().handsets().delete_handset(ipei(n));
         else if (one_in(3))
-            rig_.users().handsets().unassign(ipei(n));
+            rig_.users().handsets().unassign_handset(ipei(n));
         else
             add_handset(n);
         serial_queue_run();

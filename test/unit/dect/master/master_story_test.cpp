@@ -203,7 +203,8 @@ TEST(master_story, handsets_talk_over_a_trunk) {
     release(dialling, called);
 
     constexpr char nobodys_ipei[] = "000030000011";
-    rig.users().subscriptions().update({.ipei = nobodys_ipei, .subscription = octets("\1", 1)}, 0);
+    rig.users().subscriptions().update_subscription(
+        {.ipei = nobodys_ipei, .subscription = octets("\1", 1)}, 0);
     app_call& in_need = radio.line.dial({.cgpn = party_number::from_text(nobodys_ipei),
                                          .cdpn = party_number::from_text("112"),
                                          .sending_complete = true,

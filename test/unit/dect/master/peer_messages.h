@@ -8,7 +8,7 @@ namespace tarv_os {
 inline void add_anonymous(dect_master_rig& rig, int count, size_t key_length = 2) {
     const std::string key(key_length, 'k');
     for (int i = 1; i <= count; ++i)
-        rig.users().subscriptions().update(
+        rig.users().subscriptions().update_subscription(
             {.ipei = lib_string("00001000%04u", i),
              .subscription = octets(byte_view(std::string_view(key)))},
             0);

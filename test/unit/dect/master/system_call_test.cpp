@@ -9,8 +9,8 @@ struct system_call_rig : dect_call_rig {
     static constexpr char stranger[] = "000020000021";
 
     explicit system_call_rig(const std::string& options) : dect_call_rig(options) {
-        users().subscriptions().update({.ipei = stranger, .subscription = octets("\1\2", 2)},
-                                       kitchen.reference);
+        users().subscriptions().update_subscription(
+            {.ipei = stranger, .subscription = octets("\1\2", 2)}, kitchen.reference);
         serial_queue_run();
     }
     fake_call_ptr call(const std::string& dialled) const {

@@ -177,9 +177,9 @@ TEST(trunk_call, finds_the_handset_by_its_number) {
 TEST(trunk_call, leaves_a_handset_to_the_master_that_has_claimed_it) {
     trunk_call_rig rig("WEX");
     const dectendpoint& handset = *rig.users().handsets().find(dect_call_rig::ipei);
-    EXPECT_EQ(handset.master_id(), "0");
+    EXPECT_EQ(handset.get_master_id(), "0");
     rig.radio.heard();
-    rig.users().handsets().store_master_id(handset.ipei, "7");
+    rig.users().handsets().store_handset_master_id(handset.ipei, "7");
     serial_queue_run();
     EXPECT_EQ(rig.radio.heard(), "<lc ipei=\"000010000011\"/>\n");
     rig.radio.say(location_cancel_confirm{.ipei = handset.ipei});

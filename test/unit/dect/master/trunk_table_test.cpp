@@ -75,7 +75,7 @@ TEST(trunk_table, serves_all_handsets_over_the_trunks) {
     EXPECT_EQ(rig.pbx().signalings.size(), 2u);
     EXPECT_EQ(rig.states(), "Active Standby ");
     EXPECT_TRUE(rig.stands_at("10", one));
-    EXPECT_EQ(rig.users().handsets().find("000010000011")->master_id(), "7");
+    EXPECT_EQ(rig.users().handsets().find("000010000011")->get_master_id(), "7");
 
     const auto& told = rig.at(one).last<sig_event_facility>();
     EXPECT_EQ(told.cgpn.digits(), "11");
@@ -83,7 +83,8 @@ TEST(trunk_table, serves_all_handsets_over_the_trunks) {
                                                                      "0a2b06010401ce0f010601"
                                                                      "3000");
 
-    rig.users().handsets().remove("000010000022"); // the trunk still takes calls for the others
+    rig.users().handsets().delete_handset(
+        "000010000022"); // the trunk still takes calls for the others
     serial_queue_run();
     rig.at(one).offer({.cdpn = party_number::from_text("10")});
     EXPECT_EQ(rig.at(one).refusal.value(), cause_subscriber_absent); // anna is at no radio
@@ -293,7 +294,7 @@ public:
             rig_.cut = str::to_ip(pick({one, two, three})).address;
             break;
         case 2:
-            rig_.users().handsets().remove(ipei);
+            rig_.users().handsets().delete_handset(ipei);
             break;
         case 3:
             rig_.add_handset(lib_string("user%u", handset), std::to_string(10 * (1 + below(3))),

@@ -62,7 +62,7 @@ TEST(dect_local_handsets, belong_to_the_master_that_has_told_them) {
                 .handsets = {{.ipei = ipei_of(1), .pin = "1234", .anonymous = anonymous}}}),
             registration);
         const dectlocalendpoint& handset = rig.handset(ipei_of(1));
-        return lib_string("%u %s", handset.registration(), handset.authentication_code);
+        return lib_string("%u %s", handset.get_reg_ref(), handset.authentication_code);
     };
     EXPECT_EQ(tell(1, false), "1 1234");
     EXPECT_EQ(tell(2, false), "1 1234");
@@ -123,7 +123,7 @@ TEST(dect_local_handsets, the_masters_hear_of_subscriptions) {
         serial_queue_run();
         return rig.master().heard();
     };
-    const context_t here = rig.handset(ipei_of(1)).registration();
+    const context_t here = rig.handset(ipei_of(1)).get_reg_ref();
     EXPECT_EQ(agree(here), "");
     subscription[23] = 'x'; // a counter
     EXPECT_EQ(agree(here), "");
@@ -132,7 +132,7 @@ TEST(dect_local_handsets, the_masters_hear_of_subscriptions) {
                            "subs=\"73787373737373737373737373737373737373737373737873\"/>\n");
     subscription[1] = 's';
     EXPECT_EQ(agree(here + 1), "<users cmd=\"subscription\" ipei=\"000010000001\"/>\n");
-    EXPECT_EQ(rig.handset(ipei_of(1)).registration(), here + 1);
+    EXPECT_EQ(rig.handset(ipei_of(1)).get_reg_ref(), here + 1);
 }
 
 TEST(dect_local_handsets, the_settings_are_the_masters) {

@@ -82,13 +82,13 @@ private:
         if (!other || other == &leg)
             return static_cast<void>(leg->transfer().deflect(fty_event_ct_initiate{}));
         if (one_in(2))
-            return static_cast<void>(leg->transfer().join(*other->leg));
+            return static_cast<void>(leg->transfer().transfer_to(*other->leg));
         if (leg->step() != transfer_step::none || other->leg->step() != transfer_step::none)
             return;
         if (one_in(2))
-            leg->transfer().expect(transfer_step::asked_to_transfer, *other->leg);
+            leg->transfer().expect_initiate(*other->leg);
         else
-            leg->transfer().expect(transfer_step::asked_to_reroute, *other->leg);
+            leg->transfer().expect_reroute(*other->leg);
         other->leg->transfer().complete_for(*leg.leg);
     }
 

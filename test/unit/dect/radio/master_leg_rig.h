@@ -120,8 +120,8 @@ inline const std::map<std::string_view, leg_step> leg_steps = {
     {">rel", [](auto& leg) { leg->send_to_master(sig_event_rel{}); }},
     {">wait", [](auto& leg) { leg->call_waiting(); }},
     {">hold", [](auto& leg) { leg->remote_hold(); }},
-    {">local", [](auto& leg) { leg->media().hold(); }},
-    {">back", [](auto& leg) { leg->media().retrieve(); }},
+    {">local", [](auto& leg) { leg->media().local_hold(); }},
+    {">back", [](auto& leg) { leg->media().local_retrieve(); }},
 };
 
 inline void play(master_leg_rig::leg_under_test& leg, std::string_view steps) {

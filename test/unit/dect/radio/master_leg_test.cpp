@@ -57,7 +57,7 @@ TEST(dect_master_leg, a_leg_whose_channel_has_closed_refuses_media) {
     auto& leg = rig.add_leg(call_direction::from_handset);
     leg.master->media_says(ph_event_deactivate{});
     leg.told.heard();
-    leg->media().send(channel_event_media_initialized{});
+    leg->media().send_channel_event(channel_event_media_initialized{});
     EXPECT_EQ(leg.told.heard(), "CHANNEL_MEDIA_REJECT");
 }
 
@@ -143,8 +143,8 @@ TEST(dect_master_leg, a_transfer_ends_in_each_way) {
         play(first, "<conn");
         play(second, row.second);
         first.master->heard();
-        EXPECT_TRUE(first->transfer().join(*second.leg));
-        EXPECT_FALSE(first->transfer().join(*second.leg));
+        EXPECT_TRUE(first->transfer().transfer_to(*second.leg));
+        EXPECT_FALSE(first->transfer().transfer_to(*second.leg));
         EXPECT_FALSE(first->transfer().deflect(fty_event_ct_initiate{}));
         play(rig, row.steps);
         EXPECT_EQ(first.master->heard(), row.first_master);
@@ -181,9 +181,9 @@ TEST(dect_master_leg, a_transfer_for_the_master_ends_in_each_way) {
         play(first, "<conn");
         first.master->heard();
         if (row.asked == step::asked_to_transfer)
-            first->transfer().expect(transfer_step::asked_to_transfer, *second.leg);
+            first->transfer().expect_initiate(*second.leg);
         else
-            first->transfer().expect(transfer_step::asked_to_reroute, *second.leg);
+            first->transfer().expect_reroute(*second.leg);
         second->transfer().complete_for(*first.leg);
         play(rig, row.steps);
         EXPECT_EQ(first.master->heard(), row.first_master);

@@ -24,7 +24,7 @@ public:
             confirm_deletions();
         for (const dectlocalendpoint* each = rig_.users().next_handset(""); each;
              each = rig_.users().next_handset(each->ipei))
-            EXPECT_TRUE(is_deleted(*each) || rig_.radio().masters.find(each->registration()))
+            EXPECT_TRUE(is_deleted(*each) || rig_.radio().masters.find(each->get_reg_ref()))
                 << each->ipei;
     }
 

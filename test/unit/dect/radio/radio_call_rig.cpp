@@ -248,7 +248,7 @@ void played_master_leg::replay_kept() {
     kept_.reset();
 }
 
-void played_master_leg::send(event e) {
+void played_master_leg::send_channel_event(event e) {
     note(word_of(e));
 }
 
@@ -281,7 +281,7 @@ bool played_master_leg::deflect(event initiate) {
     return true;
 }
 
-bool played_master_leg::join(radio_master_leg& target) {
+bool played_master_leg::transfer_to(radio_master_leg& target) {
     if (step_ != transfer_step::none || target.step() != transfer_step::none)
         return false;
     step_ = transfer_step::waits_for_target;
@@ -292,8 +292,13 @@ bool played_master_leg::join(radio_master_leg& target) {
     return true;
 }
 
-void played_master_leg::expect(transfer_step asked, radio_master_leg& target) {
-    step_ = asked;
+void played_master_leg::expect_initiate(radio_master_leg& target) {
+    step_ = transfer_step::asked_to_transfer;
+    partner_ = &static_cast<played_master_leg&>(target);
+}
+
+void played_master_leg::expect_reroute(radio_master_leg& target) {
+    step_ = transfer_step::asked_to_reroute;
     partner_ = &static_cast<played_master_leg&>(target);
 }
 

@@ -101,16 +101,17 @@ public:
 private:
     const std::string& identity() const override { return identity_; }
     bool deflect(event initiate) override;
-    bool join(radio_master_leg& target) override;
-    void expect(transfer_step asked, radio_master_leg& target) override;
+    bool transfer_to(radio_master_leg& target) override;
+    void expect_initiate(radio_master_leg& target) override;
+    void expect_reroute(radio_master_leg& target) override;
     void complete_for(radio_master_leg& transferred) override;
 
     bool is_held() const override { return false; }
     bool takes_dtmf() const override { return true; }
     packet channels() const override { return {}; }
-    void send(event e) override;
-    void hold() override {}
-    void retrieve() override {}
+    void send_channel_event(event e) override;
+    void local_hold() override {}
+    void local_retrieve() override {}
 
     void note(const std::string& what);
     void forget_partner();

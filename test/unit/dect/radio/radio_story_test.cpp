@@ -138,14 +138,14 @@ TEST(dect_radio_story, a_new_handset_logs_in_by_keypad) {
     ASSERT_TRUE(login);
     run_for(2000);
     EXPECT_EQ(login->heard(), "SIG_SETUP_ACK SIG_DISC SIG_REL");
-    EXPECT_EQ(handset->number(), "21");
+    EXPECT_EQ(handset->get_number(), "21");
     EXPECT_TRUE(rig.pbx.last_reference);
 
     radio.end();
     radio.start("/master 192.0.2.1 /no-tls");
     radio.say(sig_event_dect_req{.ipei = ipei, .ar_request = 1}); // it is still on
     ASSERT_TRUE(radio.users->find_handset(ipei));
-    EXPECT_EQ(radio.users->find_handset(ipei)->number(), "21");
+    EXPECT_EQ(radio.users->find_handset(ipei)->get_number(), "21");
 }
 
 // It finds the masters of its network by itself, and obeys the one that knows it.

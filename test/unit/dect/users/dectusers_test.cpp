@@ -81,13 +81,13 @@ TEST(dectusers, writes_leave_what_the_pbx_keeps) {
     values.push_back("<gw name=\"DECT\" ipei=\"000010000001\" subs=\"01\"/>");
     rig.put_user("Anna", "10", values);
 
-    rig.users().handsets().store_fc(ipei, "cw");
+    rig.users().handsets().store_handset_fc(ipei, "cw");
     run_for(1);
     values.back() = "<gw name=\"DECT\" subs=\"01\" ipei=\"000010000001\" fc=\"cw\"/>";
     EXPECT_EQ(rig.entry("Anna").values("pbx"), values);
 
     // By way of the PBX, which writes its users anew.
-    EXPECT_TRUE(rig.users().handsets().unassign(ipei));
+    EXPECT_TRUE(rig.users().handsets().unassign_handset(ipei));
     run_for(1);
     values.back() = "<gw name=\"DECT\" fc=\"cw\"/>";
     EXPECT_EQ(rig.entry("Anna").values("pbx"), values);
@@ -264,7 +264,7 @@ TEST(dectusers, keeps_its_settings_in_the_directory) {
                            {"pbx", "<dect sys-id=\"77\"" + settings + coders},
                            {"pbx", "<grp name=\"all\"/>"}});
     rig.start_master();
-    EXPECT_EQ(rig.users().settings().language(), 2);
+    EXPECT_EQ(rig.users().settings().default_language(), 2);
     EXPECT_EQ(rig.users().settings().coder.srtp, srtp_suite::aes128_80);
     EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "77");
     const ldap_entry entry = rig.entry("DECT");
@@ -353,7 +353,7 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
         if (!user)
             continue;
         const auto user_now = [&] {
-            const handset_user* found = rig.users().handsets().find(ipei)->user();
+            const dectuser_if* found = rig.users().handsets().find(ipei)->get_user();
             return found ? found->address.number.digits() : "nobody";
         };
         EXPECT_EQ(user_now(), user);
@@ -372,16 +372,16 @@ TEST(dectusers, a_handset_that_logs_out_stays_out) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
     rig.master.news();
-    rig.users().handsets().store_fc(ipei, "cw");
-    EXPECT_TRUE(rig.users().handsets().unassign(ipei));
+    rig.users().handsets().store_handset_fc(ipei, "cw");
+    EXPECT_TRUE(rig.users().handsets().unassign_handset(ipei));
     run_for(5000);
     EXPECT_EQ(rig.master.news(), "change(000010000001,0x1000) change(000010000001,0x12d0)");
     EXPECT_TRUE(rig.users().handsets().find(ipei)->is_anonymous());
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
     EXPECT_FALSE(rig.users().handsets().find(ipei)->is_anonymous());
 
-    rig.users().handsets().store_fc(ipei, "dnd");
-    rig.users().handsets().remove(ipei);
+    rig.users().handsets().store_handset_fc(ipei, "dnd");
+    rig.users().handsets().delete_handset(ipei);
     run_for(1);
     EXPECT_FALSE(rig.users().handsets().find(ipei));
 }
@@ -393,7 +393,7 @@ TEST(dectusers, a_hot_desking_user_ends_with_his_login) {
     rig.users().keypad_login(identity, party_number(0x80, "\x15*50*12#"));
     run_for(1);
     EXPECT_EQ(rig.entry("User-000010000001").value("auth"), "50");
-    EXPECT_TRUE(rig.users().handsets().unassign(ipei));
+    EXPECT_TRUE(rig.users().handsets().unassign_handset(ipei));
     run_for(5000);
     EXPECT_TRUE(rig.entry("User-000010000001").attributes.empty());
     ASSERT_TRUE(rig.users().handsets().find(ipei));
@@ -416,14 +416,14 @@ TEST(dectusers, users_of_another_directory_keep_their_handsets) {
     EXPECT_TRUE(anna.handset->subscription.empty());
     EXPECT_EQ(anna.handset->authentication_code, "77");
     EXPECT_EQ(anna.address.dn, "A.");
-    EXPECT_FALSE(rig.users().handsets().unassign(ipei));
+    EXPECT_FALSE(rig.users().handsets().unassign_handset(ipei));
 }
 
 TEST(dectusers, keeps_handsets_without_user_over_a_restart) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
     rig.subscribe("000010000002");
-    EXPECT_TRUE(rig.users().handsets().unassign(ipei));
+    EXPECT_TRUE(rig.users().handsets().unassign_handset(ipei));
     run_for(1);
     rig.restart();
     for (const char* each : {ipei, "000010000002"}) {
@@ -433,7 +433,7 @@ TEST(dectusers, keeps_handsets_without_user_over_a_restart) {
         EXPECT_FALSE(handset->subscription.empty());
         EXPECT_EQ(handset->display_name, "Please login.");
     }
-    rig.users().subscriptions().update({.ipei = ipei}, 0);
+    rig.users().subscriptions().update_subscription({.ipei = ipei}, 0);
     EXPECT_FALSE(rig.users().handsets().find(ipei));
     EXPECT_EQ(rig.vars.value("GW-DECT/PP", ipei), "(none)");
     EXPECT_EQ(rig.vars.value("GW-DECT/TS", ipei), "(none)");
@@ -466,11 +466,11 @@ protected:
     }
     void add_radio(context_t radio) {
         rig.master.radios[radio];
-        rig.users().radios().registered(radio, dect_radios::kind::configured);
+        rig.users().radios().radio_registered(radio, dect_radios::kind::configured);
         rig.users().radio_message(users_request{.all = true, .sys_config = true}, radio);
     }
     void remove_radio(context_t radio) {
-        rig.users().radios().unregistered(radio);
+        rig.users().radios().radio_unregistered(radio);
         rig.master.radios.erase(radio);
     }
     dect_users_rig rig;
@@ -533,7 +533,7 @@ TEST(dectusers, tells_only_the_radios_that_serve_a_handset) {
     dect_users_rig rig("1");
     for (const context_t radio : {1, 2, 3}) {
         rig.master.radios[radio];
-        rig.users().radios().registered(radio, dect_radios::kind::configured);
+        rig.users().radios().radio_registered(radio, dect_radios::kind::configured);
     }
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
     const auto heard = [&] {
@@ -545,7 +545,7 @@ TEST(dectusers, tells_only_the_radios_that_serve_a_handset) {
     EXPECT_EQ(heard(), "000");
     rig.users().radios().location_update(ipei, 1);
     rig.master.located_at = {1, 2};
-    rig.users().handsets().store_ac(ipei, "12345678901234567890");
+    rig.users().handsets().store_handset_ac(ipei, "12345678901234567890");
     EXPECT_EQ(heard(), "110");
     EXPECT_EQ(rig.master.radios[1].handsets.at(ipei).pin, "123456789012345");
 
@@ -568,7 +568,7 @@ TEST(dectusers, opens_the_system_for_a_handset) {
     rig.put_entry("DECT", {{"pbx", "<dect sys-id=\"1\" ac=\"0000\" ac-mode=\"USER\"/>"}});
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\"");
     rig.master.radios[1];
-    rig.users().radios().registered(1, dect_radios::kind::configured);
+    rig.users().radios().radio_registered(1, dect_radios::kind::configured);
     const auto mode = [&] {
         run_for(5);
         const std::string_view config = rig.master.radios[1].sys_config;
@@ -580,7 +580,7 @@ TEST(dectusers, opens_the_system_for_a_handset) {
     rig.subscribe(ipei);
     EXPECT_TRUE(rig.user("10").handset->subscription.empty());
 
-    rig.users().subscriptions().request(ipei);
+    rig.users().subscriptions().subscription_request(ipei);
     rig.user("10").handset->set_subscribing(true);
     EXPECT_EQ(mode(), "USER");
     rig.master.news();
@@ -598,7 +598,7 @@ TEST(dectusers, opens_the_system_for_a_handset) {
     EXPECT_FALSE(rig.users().handsets().find(ipei)->is_subscription_confirmed());
     EXPECT_EQ(rig.users().handsets().find_cki("0001"), rig.users().handsets().find(ipei));
 
-    rig.users().subscriptions().request(ipei);
+    rig.users().subscriptions().subscription_request(ipei);
     EXPECT_EQ(mode(), "USER");
     run_for(6000);
     EXPECT_EQ(mode(), "NO\" ");
@@ -612,7 +612,7 @@ TEST(dectusers, a_radio_may_tell_of_a_handset_before_its_user_lets_it_go) {
     rig.users().radio_message(users_handsets{.handsets = {told}}, 1);
     run_for(300);
     EXPECT_FALSE(rig.users().handsets().find(ipei)->is_anonymous());
-    rig.users().handsets().remove(ipei);
+    rig.users().handsets().delete_handset(ipei);
     run_for(199);
     EXPECT_FALSE(rig.users().handsets().find(ipei));
     run_for(1);

@@ -54,7 +54,7 @@ TEST_P(shared_entries, keep_the_changes_of_both) {
         },
         [&] {
             save({.dn = "Anna Smith", .h323 = "Anna", .admin = "cf-grp"}, "10"); // a whole form
-            users().handsets().store_fc("000010000001", "cw");
+            users().handsets().store_handset_fc("000010000001", "cw");
         });
     EXPECT_EQ(entry("Anna").value("dn"), "Anna Smith");
     EXPECT_EQ(entry("Anna").value("h323"), "anna.smith");
@@ -80,7 +80,7 @@ TEST_P(shared_entries, are_changed_under_the_name_that_another_gives_them) {
             modify({.object = ben, .text = "desk"});
         },
         [&] {
-            users().handsets().store_fc("000010000001", "cw");
+            users().handsets().store_handset_fc("000010000001", "cw");
             save({.cn = "Ben Smith", .guid = lib_string("%H", ben)});
         });
     EXPECT_TRUE(entry("Anna").attributes.empty());

@@ -27,7 +27,8 @@ TEST(dect_pages, refuses_a_wrong_user_form) {
     dect_users_rig rig("1"); // handsets need a code
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\" cki=\"0001\"");
     rig.put_dect_user("Ben", "20", "ipei=\"000010000002\" subs=\"01\" cki=\"0002\"");
-    rig.users().subscriptions().update({.ipei = "000010000003", .subscription = {"x", 1}}, 0);
+    rig.users().subscriptions().update_subscription(
+        {.ipei = "000010000003", .subscription = {"x", 1}}, 0);
     users_admin_client client(rig.users());
     const std::string anna = "/save OK /guid " + guid_of(rig, "10") + " /cn Anna ";
     const std::string before = rig.entry("Anna").values("pbx")[1];
@@ -192,7 +193,7 @@ TEST(dect_pages, store_the_settings_of_the_system) {
     EXPECT_EQ(settings.ac, "-");
     EXPECT_EQ(settings.ac_mode, dect_ac_mode::user);
     EXPECT_TRUE(settings.kp);
-    EXPECT_EQ(settings.language(), 2);
+    EXPECT_EQ(settings.default_language(), 2);
     EXPECT_EQ(coder_spec_text(settings.coder), "G722,20,esk4");
     EXPECT_EQ(coder_spec_text(settings.lcoder), "G711A,30,k4");
     EXPECT_TRUE(str::contains(rig.entry("DECT").value("pbx"), "<coder model=\"G722\"")) << info;

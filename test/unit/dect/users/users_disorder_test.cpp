@@ -27,7 +27,7 @@ public:
         run_for(10000);
         for (auto* each = rig_->users().handsets().next(""); each;
              each = rig_->users().handsets().next(each->ipei)) {
-            const handset_user* user = each->user();
+            const dectuser_if* user = each->get_user();
             EXPECT_EQ(each->is_anonymous(), !user);
             const std::string gw =
                 user ? rig_->entry(std::string(user->address.cn.view())).values("pbx").back() : "";
@@ -65,27 +65,27 @@ private:
         rig_->users().radio_message(
             users_subscription{.ipei = ipei(), .login = one_in(2), .subscription = key}, below(4));
     }
-    void log_out() { rig_->users().handsets().unassign(ipei()); }
+    void log_out() { rig_->users().handsets().unassign_handset(ipei()); }
     void log_in() {
         rig_->users().keypad_login(party_number(0x80, ipei()),
                                    party_number(0x80, lib_string("*%u*12#", 10 + below(6))));
     }
     void store() {
         if (auto* handset = rig_->users().handsets().find(ipei()))
-            rig_->users().handsets().store_fc(handset->ipei, one_in(2) ? "cw" : "dnd");
+            rig_->users().handsets().store_handset_fc(handset->ipei, one_in(2) ? "cw" : "dnd");
     }
-    void delete_handset() { rig_->users().handsets().remove(ipei()); }
+    void delete_handset() { rig_->users().handsets().delete_handset(ipei()); }
     void add_radio() {
         const context_t radio = ++last_radio_;
         rig_->master.radios[radio];
-        rig_->users().radios().registered(radio, dect_radios::kind::configured);
+        rig_->users().radios().radio_registered(radio, dect_radios::kind::configured);
         rig_->users().radio_message(users_request{.all = true}, radio);
     }
     void remove_radio() {
         if (rig_->master.radios.empty())
             return;
         const context_t radio = one_of(rig_->master.radios).first;
-        rig_->users().radios().unregistered(radio);
+        rig_->users().radios().radio_unregistered(radio);
         rig_->master.radios.erase(radio);
     }
     void ask_for_all() {

@@ -317,9 +317,9 @@ TEST_F(h323_trunk, nothing_reaches_a_peer_whose_certificate_has_another_name) {
         b.tls.certificate_name = name;
         h323_line& secure = a.create_line({.addr = b.addr});
         a.provider().set_peer_name(secure.sig(), "b.example");
-        a.provider().tune(
-            secure.sig(),
-            {.peer_port = 1300, .connections = connection_policy::keep_outgoing, .tls = true});
+        a.provider().tune(secure.sig(), {.remote_port = 1300,
+                                         .connections = connection_policy::keep_outgoing,
+                                         .allow_tls = true});
         for (int call = 0; call < 2; ++call) // the second finds the connection on its way
             secure.send(secure.new_call(with_channel::no).partner, voice_to("12"));
         EXPECT_EQ(wire(), *sent ? "SETUP SETUP" : "");

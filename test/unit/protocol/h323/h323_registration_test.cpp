@@ -116,7 +116,7 @@ TEST_F(h323_registration, over_a_connection_that_all_calls_share) {
 
 TEST_F(h323_registration, one_behind_a_nat_is_called_through_the_connection_that_it_has_made) {
     h323_line& phone = a.create_line(anna(anna_key));
-    a.provider().tune(phone.sig(), {.public_address = ip_addr::v4(198, 51, 100, 7)});
+    a.provider().tune(phone.sig(), {.signaling_address = ip_addr::v4(198, 51, 100, 7)});
     phone.listen();
     EXPECT_TRUE(phone.last<ras_event_registration_up>().keep_connection);
     call_both_ways(phone);
@@ -167,7 +167,7 @@ TEST_F(h323_registration, a_new_key_counts_from_the_next_one) {
 
 TEST_F(h323_registration, tls_is_used_where_the_gatekeeper_grants_it) {
     h323_line& phone = a.create_line(anna());
-    a.provider().tune(phone.sig(), {.tls = true});
+    a.provider().tune(phone.sig(), {.allow_tls = true});
     phone.listen();
     const size_t tls_before = a.tls.socket_count();
     phone.dial(voice_to("1"), with_channel::no);
@@ -348,7 +348,7 @@ TEST_F(h323_endpoint, a_call_that_is_not_admitted_ends_for_both) {
 
     h323_line& far = b.add_line({.addr = a.addr});
     b.provider().tune(far.sig(),
-                      {.peer_port = last_ras<ras::registration_request>().call_address.port});
+                      {.remote_port = last_ras<ras::registration_request>().call_address.port});
     app_call& caller = far.dial(voice_to("12"), with_channel::no);
     phone.accept(with_channel::no).tell(sig_event_alert{});
     gatekeeper.answer(ras::admission_reject{2});
@@ -369,7 +369,7 @@ TEST_F(h323_endpoint, a_stranger_gives_no_orders) {
 
 TEST_F(h323_endpoint, it_leaves_a_gatekeeper_that_lacks_tls) {
     h323_line& phone = a.create_line(anna());
-    a.provider().tune(phone.sig(), {.tls = true});
+    a.provider().tune(phone.sig(), {.allow_tls = true});
     phone.listen();
     gatekeeper.answer(ras::registration_confirm{.endpoint_id = {u"ep"}});
     gatekeeper.answer(ras::unregistration_confirm{});

@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 // Only the database changes it. It may end with any event, so keep his GUID, not the record.
-struct handset_user {
+struct dectuser_if {
     tarv_os::guid guid{};  // of his entry in the directory
     endpoint_addr address; // long name, display name, number and H.323 name
     std::string password;  // at most 24 bytes; empty: none

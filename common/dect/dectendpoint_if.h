@@ -30,7 +30,7 @@ enum : uint16_t {
 }
 
 // Only its database changes it; all others get it constant.
-struct handset_record {
+struct dectendpoint_if {
     std::string ipei; // 12 digits; empty for a handset that is still to come
     std::string display_name;
     std::string authentication_code;
