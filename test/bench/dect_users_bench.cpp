@@ -45,7 +45,7 @@ static void dect_store_state_among_many(benchmark::State& state) {
     compare_among_many_handsets(state, [](dect_users_rig& rig) {
         dect_handsets& handsets = rig.users().handsets();
         const dectendpoint& handset = *handsets.find("000010000000");
-        handsets.store_fc(handset.ipei, handset.fc == "cw" ? "dnd" : "cw");
+        handsets.store_handset_fc(handset.ipei, handset.fc == "cw" ? "dnd" : "cw");
         run_for(5);
     });
 }
