@@ -1,5 +1,6 @@
 #include "common/dect/users/directory_link.h"
 
+#include "common/dect/users/dectuser.h"
 #include "common/dect/users/entry_merger.h"
 #include "common/dect/users/system_object.h"
 #include "common/dect/users/users_context.h"
@@ -145,11 +146,13 @@ bool directory_link::write(ldap_event_tarv_add_replace request, std::string cn, 
     return true;
 }
 
-bool directory_link::remove(const std::string& cn, ended then) {
+bool directory_link::remove(const dectuser& user, ended then) {
     if (!connected())
         return false;
-    database_.self.send(writer_.get(), ldap_event_delete{.dn = ldap_dn_of(cn),
-                                                         .context = expect({}, std::move(then))});
+    database_.self.send(writer_.get(),
+                        ldap_event_delete{.dn = ldap_dn_of(user.address.cn),
+                                          .context = expect({}, std::move(then)),
+                                          .guid{user.guid.begin(), user.guid.end()}});
     return true;
 }
 

@@ -12,6 +12,7 @@
 
 namespace tarv_os {
 
+class dectuser;
 struct users_context;
 
 class directory_link {
@@ -32,7 +33,7 @@ public:
 
     // False without a connection, and nobody is called.
     bool write(ldap_event_tarv_add_replace request, std::string cn = {}, ended then = {});
-    bool remove(const std::string& cn, ended then);
+    bool remove(const dectuser& user, ended then);
     // Takes that one value of "pbx" from an entry.
     void remove_value(const std::string& cn, const std::string& value);
 

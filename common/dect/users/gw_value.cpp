@@ -52,6 +52,17 @@ std::optional<gw_value> gw_value::read(std::string_view value) {
     return read;
 }
 
+std::vector<const char*> gw_value::differences(const gw_value& other) const {
+    std::vector<const char*> names;
+    for (const auto& [name, member] : text_attributes)
+        if ((this->*member).view() != (other.*member).view()) // none is as good as empty
+            names.push_back(name);
+    for (const auto& [name, member] : flag_attributes)
+        if (this->*member != other.*member)
+            names.push_back(name);
+    return names;
+}
+
 std::string gw_value::write(order attributes) const {
     xml_body_writer document(xml_declaration::none, "gw");
     const xml_body_node gw = document.root();

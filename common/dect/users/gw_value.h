@@ -6,6 +6,7 @@
 
 #include <optional>
 #include <span>
+#include <vector>
 
 namespace tarv_os {
 
@@ -30,6 +31,8 @@ struct gw_value {
     static gw_value of(const dectendpoint& handset, std::string_view system,
                        const dectuser_if& user);
     static std::optional<gw_value> read(std::string_view value); // none for another element
+
+    std::vector<const char*> differences(const gw_value& other) const; // the attributes' names
 
     // With the attributes that are set, of those that are named, in their order.
     using order = std::span<const char* const>;

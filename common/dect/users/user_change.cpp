@@ -70,6 +70,7 @@ struct entry_change {
     submitted_user wanted;
     std::optional<attribute_edits> settings; // of the element "user"; none: it stays as it is
     std::string guid;                        // where the entry may be renamed
+    std::optional<attribute_edits> handset;  // of the element "gw"; none: it is written whole
 
     ldap_mods in(kept_values kept) const;
     // A form gives all fields, also those that stay as they are. Another may be changing them.
@@ -120,7 +121,9 @@ ldap_mods entry_change::in(kept_values kept) const {
     }
     for (const std::string& value : kept.pbx)
         put("pbx", value);
-    if (wanted.handsets)
+    if (handset)
+        put("pbx", edit_element(kept.handset, "gw", *handset));
+    else if (wanted.handsets)
         for (const std::string& value : *wanted.handsets)
             put("pbx", value);
     else if (!kept.handset.empty())
@@ -137,6 +140,12 @@ void entry_change::forget_what_stays(const kept_values& before) {
     forget(wanted.h323, before.h323);
     forget(wanted.e164, before.e164);
     forget(wanted.auth, before.auth);
+    if (wanted.handset_attributes) {
+        const xml_body_reader gw(xml_io::any_size(), wanted.handsets->front());
+        handset.emplace();
+        for (const char* name : *wanted.handset_attributes)
+            handset->emplace_back(name, gw.root("gw").attribute(name));
+    }
     if (!settings)
         return;
     const auto value = find_user_value(before.pbx);

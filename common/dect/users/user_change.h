@@ -20,6 +20,9 @@ struct submitted_user {
     std::optional<std::string> critical;
     std::optional<std::string> password;
     std::optional<std::vector<std::string>> handsets; // the elements "gw"
+    // The attributes of his handset that this is about; none: it is another handset. What others
+    // have written to the rest of them stays.
+    std::optional<std::vector<const char*>> handset_attributes;
 };
 
 std::string number_in_directory(const party_number& number); // "+49711555"

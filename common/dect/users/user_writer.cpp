@@ -83,8 +83,7 @@ const char* user_writer::remove(const guid& id, directory_link::ended then) {
     const dectuser* user = database_.users.find(id);
     if (!user)
         return "User does not exist";
-    return database_.directory.remove(std::string(user->address.cn), std::move(then)) ? nullptr
-                                                                                      : ldap_error;
+    return database_.directory.remove(*user, std::move(then)) ? nullptr : ldap_error;
 }
 
 // ---- Handsets
@@ -100,13 +99,25 @@ void user_writer::save_handset(const dectendpoint& handset, gw_value::order orde
                    std::move(then));
 }
 
+void user_writer::save_attribute(const dectendpoint& handset, const char* name) {
+    const dectuser* const user = owner_of(handset);
+    if (!user)
+        return;
+    const gw_value gw = gw_value::of(handset, database_.system_name.value(), *user);
+    save({.handsets = std::vector{gw.write(gw_value::in_update)},
+          .handset_attributes = std::vector{name}},
+         user, number_check::off);
+}
+
 void user_writer::save_subscription(const dectendpoint& handset, const users_subscription& agreed) {
     gw_value gw = gw_value::of(handset, database_.system_name.value(), *handset.get_user());
     gw.ipei = agreed.ipei;
     gw.subs = lib_string("%H", agreed.subscription);
     gw.cki = text::unless_empty(agreed.cki);
     gw.ciph = text::unless_empty(lib_string("%H", agreed.cipher_key));
-    save_value(*owner_of(handset), gw.write(gw_value::in_update));
+    save({.handsets = std::vector{gw.write(gw_value::in_update)},
+          .handset_attributes = std::vector{"ipei", "subs", "cki", "ciph"}},
+         owner_of(handset), number_check::off);
 }
 
 void user_writer::release_handset(const dectendpoint& handset, directory_link::ended then) {

@@ -26,8 +26,10 @@ public:
     const char* remove(const guid& id, directory_link::ended then);
 
     // The handset's part of its user's entry, or nothing for a handset without user.
-    void save_handset(const dectendpoint& handset, gw_value::order order = gw_value::in_update,
-                      directory_link::ended then = {});
+    void save_handset(const dectendpoint& handset, gw_value::order order,
+                      directory_link::ended then);
+    // The same when one attribute of the element "gw" has changed.
+    void save_attribute(const dectendpoint& handset, const char* name);
     // The same with what a handset of that IPEI has agreed on. It counts when it is read again.
     void save_subscription(const dectendpoint& handset, const users_subscription& agreed);
     // The entry keeps the settings of the handset, but no longer names it.
@@ -44,7 +46,7 @@ private:
                       number_check numbers) const;
     bool is_promised(const dectuser* to_other_than, auto test) const;
     directory_link::ended keep_promised(promise what, directory_link::ended then);
-    void save_value(const dectuser& user, std::string gw, directory_link::ended then = {});
+    void save_value(const dectuser& user, std::string gw, directory_link::ended then);
 
     users_context& database_;
     std::list<promise> promised_;

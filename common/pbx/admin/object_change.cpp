@@ -87,7 +87,8 @@ private:
 const char* modification::prepare(const admin_rights& rights) {
     if (const char* error = find_object())
         return error;
-    if (before_ && pbx_.store().is_being_deleted(before_->cn))
+    const pbx_user* in_force = before_ ? pbx_.users().find_user_by_guid(before_->guid) : nullptr;
+    if (before_ && pbx_.store().is_being_deleted(in_force ? in_force->cn() : before_->cn))
         return found_by_ == found_by::cn ? invalid_cn : invalid_guid;
     if (before_)
         record_ = *before_;
@@ -175,8 +176,9 @@ const char* object_delete(pbx_api& pbx, object_update_pending* requester, const 
     const user_record& record = pbx.store().latest(*user);
     if (requester && !may_touch(pbx, requester->rights(), record))
         return insufficient_rights;
-    pbx.store().write({.request = ldap_event_delete{ldap_dn_of(record.cn)},
-                       .cn = record.cn,
+    pbx.store().write({.request = ldap_event_delete{.dn = ldap_dn_of(record.cn),
+                                                    .guid = user->record().guid_mod().value},
+                       .cn = user->cn(),
                        .applied = object_update_pending::completion(requester)});
     return nullptr;
 }

@@ -123,13 +123,25 @@ std::string user_store::key_of(const guid& id, std::string_view cn) const {
 }
 
 void user_store::take_news(const ldap_entry& entry) {
-    const auto busy = busy_.find(key_of(guid_of_entry(entry), entry.value("cn")));
-    if (busy == busy_.end())
-        return apply(entry);
-    busy->second.stale = true;
-    busy->second.moved.reset();
-    if (entry.value("cn") != busy->first) // renamed, or deleted
-        busy->second.moved = entry;
+    const std::string cn(entry.value("cn"));
+    const pbx_user* holder = pbx_.users().find_user_by_cn(cn);
+    const pbx_user* known =
+        entry.value("guid").empty() ? holder : pbx_.users().find_user_by_guid(guid_of_entry(entry));
+
+    // Who has the name, or asks for it, may be on his way to another one or be refused. He goes
+    // first.
+    const auto of_name = busy_.find(cn);
+    const bool waits = of_name != busy_.end() && (!known || known != holder);
+    if (waits)
+        of_name->second.stale = of_name->second.name_taken = true;
+
+    const auto own = known ? busy_.find(known->cn()) : busy_.end();
+    if (own != busy_.end()) {
+        own->second.stale = true;
+        own->second.news = entry;
+    } else if (!waits) {
+        apply(entry);
+    }
 }
 
 void user_store::apply(const ldap_entry& entry) {
@@ -192,13 +204,12 @@ bool user_store::is_being_deleted(const std::string& cn) const {
     return busy != busy_.end() && busy->second.deleting;
 }
 
-// Nothing is known of what a deletion under way leaves.
 ldap_renewal user_store::renewal_of(const directory_write& what, const std::string& key) const {
-    if (is_being_deleted(key))
-        return {};
     if (what.admin)
         return tarv_os::renewal_of(latest_admin(), *what.admin);
-    return what.user ? tarv_os::renewal_of(latest(key), *what.user) : ldap_renewal();
+    if (!what.user)
+        return {};
+    return tarv_os::renewal_of(is_being_deleted(key) ? nullptr : latest(key), *what.user);
 }
 
 bool user_store::write(directory_write what) {
@@ -225,7 +236,7 @@ bool user_store::write(directory_write what) {
 }
 
 void user_store::write_applied(const user_record& before, const user_record& record) {
-    if (is_being_deleted(record.cn))
+    if (is_being_deleted(key_of(record.guid, record.cn)))
         return;
     if (write({.request = ldap_event_tarv_add_replace{.dn = ldap_dn_of(record.cn),
                                                       .mods = record.write(&before)},
@@ -280,10 +291,27 @@ void user_store::on_written(context_t context, uint32_t result, order how) {
 // A rename that has failed has left the entry where it was.
 void user_store::read_again(context_t context) {
     const pending_write& write = pending_.at(context);
-    send(ldap_event_search{
-        .filter = lib_string("(&(cn=%s))", ldap_filter_escape(write.ok ? write.cn : write.key)),
-        .attributes = user_record::attribute_names(),
-        .context = context});
+    read_entry(write.ok ? write.cn : write.key, context);
+}
+
+void user_store::read_entry(std::string_view cn, context_t context) {
+    send(ldap_event_search{.filter = lib_string("(&(cn=%s))", ldap_filter_escape(cn)),
+                           .attributes = user_record::attribute_names(),
+                           .context = context});
+}
+
+// Others may have renamed the entry, and given its name to another one.
+void user_store::catch_up(const busy_entry& ended, const std::string& cn,
+                          std::span<const ldap_entry> read) {
+    const auto has = [&](const char* name, std::string_view value) {
+        return std::ranges::any_of(read, [&](auto& entry) { return entry.value(name) == value; });
+    };
+    if (ended.news && !has("guid", ended.news->value("guid")))
+        take_news(*ended.news);
+    for (const ldap_entry& entry : read)
+        take_news(entry);
+    if (ended.name_taken && !has("cn", cn))
+        read_entry(cn, notifications_);
 }
 
 void user_store::finish(context_t context, const ldap_event_search_result* read) {
@@ -291,14 +319,12 @@ void user_store::finish(context_t context, const ldap_event_search_result* read)
     busy_entry& busy = busy_[write.key];
     busy.stale |= read != nullptr;
     if (!--busy.writes) {
-        const std::optional<ldap_entry> moved = std::move(busy.moved);
+        const busy_entry ended = std::move(busy);
         busy_.erase(write.key);
-        const bool found = read && !read->entries.empty();
-        if (found && !closing_)
-            for (const ldap_entry& entry : read->entries)
-                take_news(entry);
-        else if (moved && connected())
-            apply(*moved);
+        if (connected())
+            catch_up(ended, write.key,
+                     read ? std::span<const ldap_entry>(read->entries)
+                          : std::span<const ldap_entry>());
     }
     if (write.applied)
         write.applied(write.ok);

@@ -6,6 +6,8 @@
 #include "common/pbx/record/admin_record.h"
 #include "common/pbx/record/user_record.h"
 
+#include <span>
+
 namespace tarv_os {
 
 class pbx_user;
@@ -63,7 +65,8 @@ private:
         std::optional<admin_record> admin;
         bool stale = false;    // the PBX's object may differ from the entry even if the writes fail
         bool deleting = false; // by the last of the writes
-        std::optional<ldap_entry> moved; // the last notification, if the name leads there no more
+        std::optional<ldap_entry> news; // the last notification, for when the name leads elsewhere
+        bool name_taken = false;        // by another entry
     };
     struct pending_write {
         std::string key; // of its busy_entry
@@ -89,7 +92,9 @@ private:
     enum class order : bool { answer_first, search_first };
     void on_written(context_t context, uint32_t result, order how);
     void read_again(context_t context);
+    void read_entry(std::string_view cn, context_t context);
     void finish(context_t context, const ldap_event_search_result* read);
+    void catch_up(const busy_entry& ended, const std::string& cn, std::span<const ldap_entry> read);
     void take_news(const ldap_entry& entry);
     void apply(const ldap_entry& entry);
     void remove(const guid& id, std::string_view cn);

@@ -181,6 +181,7 @@ struct ldap_event_delete {
     static constexpr event_type type{0x200e, "LDAP_DELETE"};
     text dn;
     context_t context = 0;
+    std::string guid; // given: the entry that has it, whatever its name is by now
     void trace(trace_text& out) const;
 };
 

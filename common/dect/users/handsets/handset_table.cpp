@@ -134,6 +134,8 @@ void handset_table::leave_user(dectendpoint& handset, std::string_view code) {
 
 // Until the directory has taken note, what it says of that user is out of date.
 directory_link::ended handset_table::note_release(const dectendpoint& handset) {
+    if (!database_.directory.connected())
+        return {}; // it never will
     const auto released = *released_.emplace(handset.ipei, handset.get_user()->guid).first;
     return [this, released](bool) { released_.erase(released); };
 }
@@ -356,7 +358,7 @@ void handset_table::store_handset_fc(std::string_view ipei, text state) {
         return;
     handset->fc = std::move(state);
     report_changed(*handset, handset_change::fc);
-    database_.writer.save_handset(*handset);
+    database_.writer.save_attribute(*handset, "fc");
 }
 
 void handset_table::store_handset_ac(std::string_view ipei, std::string_view code) {
@@ -365,7 +367,7 @@ void handset_table::store_handset_ac(std::string_view ipei, std::string_view cod
         return;
     handset->authentication_code = str::copy(code, gw_value::max_code);
     report_changed(*handset, handset_change::ac_changed);
-    database_.writer.save_handset(*handset);
+    database_.writer.save_attribute(*handset, "ac");
 }
 
 void handset_table::store_handset_master_id(std::string_view ipei, text id) {
@@ -374,7 +376,7 @@ void handset_table::store_handset_master_id(std::string_view ipei, text id) {
         return;
     handset->set_master_id(std::move(id));
     report_changed(*handset, handset_change::master_id);
-    database_.writer.save_handset(*handset);
+    database_.writer.save_attribute(*handset, "master-id");
 }
 
 } // namespace tarv_os

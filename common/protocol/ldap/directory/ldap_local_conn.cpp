@@ -76,7 +76,13 @@ void ldap_local_conn::on_add_replace(ldap_event_tarv_add_replace& e) {
 }
 
 void ldap_local_conn::on_delete(ldap_event_delete& e) {
-    write<ldap_event_delete_result>(e, [&](auto& cn) { return context_->remove(cn); });
+    write<ldap_event_delete_result>(e, [&](auto& cn) {
+        if (e.guid.empty())
+            return context_->remove(cn);
+        const ldap_entry* entry = context_->find_by_guid(e.guid);
+        return entry ? context_->remove(std::string(entry->value("cn")))
+                     : ldap_result::no_such_object;
+    });
 }
 
 void ldap_local_conn::on_ctl(ldap_event_ctl& e) {

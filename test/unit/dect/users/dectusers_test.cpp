@@ -621,4 +621,34 @@ TEST(dectusers, a_radio_may_tell_of_a_handset_before_its_user_lets_it_go) {
     EXPECT_TRUE(mem_client_count_is("dectusers_delayed_anon_creator", 0));
 }
 
+// Who has sent an event last.
+struct sender_watcher final : event_watcher {
+    serial* sender = nullptr;
+    void event_sent(serial& receiver, serial& from, event& e) override {
+        sender = &from;
+        from.post(receiver, std::move(e));
+    }
+    void serial_destroyed(serial&) override {}
+};
+
+// What the directory has never heard of doesn't count when it comes back.
+TEST(dectusers, gives_a_handset_back_that_was_released_without_directory) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
+    serial& users = rig.users().context().self;
+    sender_watcher watcher;
+    users.watcher = &watcher;
+    rig.put_dect_user("Ben", "20", "");
+    users.watcher = nullptr;
+    watcher.sender->send(users, ldap_event_disconnected{});
+    run_for(1);
+    EXPECT_TRUE(rig.users().handsets().unassign_handset("000010000001"));
+    EXPECT_FALSE(rig.user("10").handset);
+
+    rig.users().connect();
+    run_for(1);
+    ASSERT_TRUE(rig.user("10").handset);
+    EXPECT_EQ(rig.user("10").handset->ipei, "000010000001");
+}
+
 } // namespace tarv_os

@@ -1,6 +1,7 @@
 // The PBX and the DECT user database change the same entries of one directory, each from what it
 // has read of them.
 #include "test/unit/rig/dect/dect_users_rig.h"
+#include "test/unit/rig/dect/users_admin_client.h"
 
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/object_change.h"
@@ -64,7 +65,7 @@ TEST_P(shared_entries, keep_the_changes_of_both) {
     values.erase(values.begin());
     EXPECT_EQ(values, (std::vector<std::string>{
                           "<grp name=\"sales\"/>",
-                          "<gw name=\"DECT\" subs=\"01\" ipei=\"000010000001\" fc=\"cw\"/>"}));
+                          "<gw name=\"DECT\" ipei=\"000010000001\" subs=\"01\" fc=\"cw\"/>"}));
     EXPECT_EQ(at_pbx("Anna").record().dn, "Anna Smith");
     EXPECT_EQ(user("10").address.h323.utf8(), "anna.smith");
     EXPECT_EQ(ended, "+");
@@ -111,14 +112,13 @@ TEST_P(shared_entries, stay_deleted) {
     }
 }
 
-TEST_P(shared_entries, are_still_known_when_a_deletion_does_not_find_them) {
+TEST_P(shared_entries, are_deleted_under_the_name_that_another_gives_them) {
     put_dect_user("Anna", "10", "");
     const guid anna = at_pbx("Anna").record().guid;
     cross([&] { object_delete(pbx(), nullptr, anna); },
           [&] { save({.cn = "Anna Smith", .guid = lib_string("%H", anna)}); });
-    const bool is_gone = entry("Anna Smith").attributes.empty();
-    EXPECT_EQ(is_gone, GetParam());
-    EXPECT_EQ(!pbx().users().find_user_by_cn("Anna Smith"), is_gone);
+    EXPECT_TRUE(entry("Anna Smith").attributes.empty());
+    EXPECT_FALSE(pbx().users().find_user_by_cn("Anna Smith"));
 }
 
 TEST_P(shared_entries, belong_to_who_makes_them_first) {
@@ -192,6 +192,26 @@ TEST(dectusers_changes_under_way, keep_numbers_and_names_unique) {
     EXPECT_EQ(save(wanted), nullptr);
     run_for(1);
     EXPECT_EQ(save({.cn = "Anna"}), nullptr);
+}
+
+// A subscription counts when it has been read again, so the changes behind it know the old one.
+TEST(dectusers_changes_under_way, keep_each_others_part_of_a_handset) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" ac=\"12\"");
+    users_admin_client client(rig.users());
+    const octets key("\1", 1);
+    rig.users().radio_message(
+        users_subscription{.ipei = "000010000001", .login = true, .subscription = key}, 0);
+    rig.users().handsets().store_handset_fc("000010000001", "cw");
+    client.command("submit-user /save OK /gw.fc cw /gw.ac 34 /gw.ipei 000010000001 /gw.end /guid " +
+                   lib_string("%H", rig.user("10").guid));
+    run_for(1);
+    const std::optional<gw_value> gw = gw_value::read(rig.entry("Anna").values("pbx").back());
+    ASSERT_TRUE(gw);
+    EXPECT_EQ(gw->subs, "01");
+    EXPECT_EQ(gw->fc, "cw");
+    EXPECT_EQ(gw->ac, "34");
+    EXPECT_EQ(rig.user("10").handset->subscription, key);
 }
 
 } // namespace tarv_os
