@@ -8,14 +8,15 @@ namespace tarv_os {
 class ethernet_cable {
 public:
     ethernet_cable(wired_port& one, wired_port& other) : ends_{&one, &other} { put_back(); }
+    ethernet_cable(const ethernet_cable&) = delete;
+    ~ethernet_cable() { cut(); } // the devices still say goodbye
 
     std::function<datagram_fate()> fate; // of each frame; without it all arrive
 
     void pull() {
-        for (wired_port* end : ends_) {
-            end->wire = [](const std::string&) {};
+        cut();
+        for (wired_port* end : ends_)
             end->tell(ph_event_link_info{.link_up = false});
-        }
     }
     void put_back() {
         for (size_t i : {0, 1}) {
@@ -30,6 +31,10 @@ public:
     }
 
 private:
+    void cut() {
+        for (wired_port* end : ends_)
+            end->wire = [](const std::string&) {};
+    }
     void carry(const std::string& frame, wired_port& to) {
         ethernet_header header;
         byte_reader in(frame);
