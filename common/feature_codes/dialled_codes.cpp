@@ -30,7 +30,8 @@ static std::string chosen_entry(const std::string& list, char key) {
 
 static void pick_up(const feature_user& user, dtmffty_call& call, sig_party at, uint32_t position) {
     user.phone.create_call().send_request(
-        {.why = dtmffty_call::purpose::pickup,
+        {.label = "PICK-REQ",
+         .why = dtmffty_call::purpose::pickup,
          .asking = &call,
          .setup = user.own_setup(),
          .facilities = event_list(fty_event_cp_pick_req{.picking_up = user.own,
@@ -74,7 +75,8 @@ static bool press_softkey(const feature_user& user, const feature_match& code) {
     if (!user.cfg.remotecc() || key.empty())
         return false;
     user.phone.create_call().send_request(
-        {.setup = {.cdpn = user.own.number, .sending_complete = true},
+        {.label = "SOFTKEY-EVENT",
+         .setup = {.cdpn = user.own.number, .sending_complete = true},
          .facilities =
              event_list(fty_event_cisco_remotecc_request{remotecc_facility::soft_key, key})});
     return true;

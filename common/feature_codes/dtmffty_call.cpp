@@ -2,6 +2,7 @@
 
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
+#include "common/os/debug.h"
 #include "common/os/kernel.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
@@ -50,7 +51,13 @@ void dtmffty_call::unlink() {
 
 // ---- What the engine does with it
 
+void dtmffty_call::trace_request(const char* label) const {
+    if (endpoint_ && endpoint_->user().cfg.owner().trace)
+        debug::printf("%s: %s", name(), label);
+}
+
 void dtmffty_call::send_request(feature_request request) {
+    trace_request(request.label);
     state_ = request.why;
     on_answer_ = std::move(request.on_answer);
     if (request.asking)
@@ -92,7 +99,8 @@ void dtmffty_call::call_service(dtmffty_call& made, const std::string& uri) {
     call_media offer = std::exchange(offer_, {});
     offer.command = channels_command::proposal;
     offer.channel = -1;
-    made.send_request({.why = purpose::service_uri,
+    made.send_request({.label = "SERVICE-URI",
+                       .why = purpose::service_uri,
                        .setup = {.sending_complete = true,
                                  .dest_email = ucs2_text::from_utf8(uri, max_name),
                                  .media = std::move(offer)}});
@@ -123,6 +131,7 @@ void dtmffty_call::recall(const party_number& target, const std::optional<text>&
     }
     state_ = purpose::recall;
     dialled_ = target;
+    trace_request("CC-EXEC");
     user_setup({.cgpn = target,
                 .sending_complete = true,
                 .media = {.command = channels_command::request, .channel = -1},

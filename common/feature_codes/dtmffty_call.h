@@ -82,6 +82,7 @@ private:
     enum timer_id : context_t { hotline_timer, no_reply_timer, guard_timer };
 
     // ---- dtmffty_call.cpp
+    void trace_request(const char* label) const;
     void link(dtmffty_call& other);
     void unlink();
     void waiting_tone(bool on); // to his other calls
@@ -128,6 +129,7 @@ private:
 struct feature_request {
     using answer_handler = std::function<void(dtmffty_call& request, const event& answer)>;
 
+    const char* label = ""; // names it in traces
     dtmffty_call::purpose why = dtmffty_call::purpose::query;
     dtmffty_call* asking = nullptr; // the call on which the user has dialled the code for it
     sig_event_setup setup;

@@ -174,6 +174,7 @@ bool dtmffty_call::user_event_in_recall(event& e) {
     sig_event_setup setup{.cdpn = dialled_,
                           .media = {std::move(offer), channels_command::proposal, -1}};
     swap_sides();
+    trace_request("CC-EXEC");
     network_setup(setup, completion_info_ ? event_list(fty_event_cisco_call_info{completion_info_})
                                           : std::vector<event>());
     to_network(std::move(setup));

@@ -16,7 +16,8 @@ void feature_completion::cc_request(dtmffty_call& failed, on reason) {
     if (!user_.forwards_locally)
         asked = fty_event_cc_request{no_reply, user_.own, {target}, std::nullopt, true};
     dtmffty_call& made = user_.phone.create_call();
-    made.send_request({.why = dtmffty_call::purpose::completion,
+    made.send_request({.label = "CC-REQUEST",
+                       .why = dtmffty_call::purpose::completion,
                        .asking = &failed,
                        .setup = {.cdpn = target, .sending_complete = true},
                        .facilities = event_list(std::move(asked)),

@@ -64,7 +64,8 @@ void message_counter::interrogate_mwi() {
     setup.source_email = user_.own.name;
     setup.cdpn = centre;
     user_.phone.create_call().send_request(
-        {.setup = std::move(setup),
+        {.label = "MWI-INTERROGATE",
+         .setup = std::move(setup),
          .facilities = event_list(fty_event_mwi_interrogate{user_.own, {centre}}),
          .on_answer = feature_request::on_results(
              [this](dtmffty_call&, const std::vector<event>& results) { mwi_results(results); })});

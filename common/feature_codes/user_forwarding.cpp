@@ -87,7 +87,8 @@ void user_forwarding::write_xml(xml_io& xml, xml_io::index element) const {
 
 void user_forwarding::ask_for(dtmffty_call& asking, event change, const party_number& target) {
     user_.phone.create_call().send_request(
-        {.why = dtmffty_call::purpose::forwarding_change,
+        {.label = change.is<fty_event_diversion_activate>() ? "CF-ACTIVATE" : "CF-DEACTIVATE",
+         .why = dtmffty_call::purpose::forwarding_change,
          .asking = &asking,
          .setup = user_.own_setup(),
          .facilities = event_list(std::move(change)),
@@ -129,7 +130,8 @@ void user_forwarding::cf_interrogate() {
         questions.push_back(fty_event_diversion_interrogate{0, group(), own});
     group_not_forwarded_ = false;
     user_.phone.create_call().send_request(
-        {.setup = user_.own_setup(),
+        {.label = "CF-INTERROGATE",
+         .setup = user_.own_setup(),
          .facilities = std::move(questions),
          .on_answer = feature_request::on_results(
              [this](dtmffty_call& request, const std::vector<event>& results) {
