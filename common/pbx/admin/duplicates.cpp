@@ -1,7 +1,5 @@
 #include "common/pbx/admin/duplicates.h"
 
-#include "common/lib/str.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/module/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/users/number_plan.h"
@@ -11,74 +9,43 @@
 namespace tarv_os {
 namespace {
 
+// What nobody has in force may be on its way to somebody.
 class other_objects {
 public:
     other_objects(pbx_api& pbx, const std::string& own_cn) : pbx_(pbx), own_cn_(own_cn) {}
 
     bool have_number_of(const user_record& record) const;
-    bool have_name(std::string_view name) const;
-    bool have_device(std::string_view hw) const;
-    bool have_email(std::string_view address) const;
+    bool have_name(std::string_view name) const {
+        const pbx_user* holder = pbx_.users().find_user_by_h323(name);
+        return !name.empty() && (holder ? is_other(*holder) : promised().have_name(name, own_cn_));
+    }
+    bool have_device(std::string_view hw) const {
+        const pbx_user* holder = pbx_.users().find_user_by_device(hw);
+        return !hw.empty() && (holder ? is_other(*holder) : promised().have_device(hw, own_cn_));
+    }
+    bool have_email(std::string_view address) const {
+        const pbx_user* holder = pbx_.users().find_user_by_email(address);
+        return holder ? is_other(*holder) : promised().have_email(address, own_cn_);
+    }
 
 private:
-    // What nobody has in force may be on its way to somebody.
-    bool have(const pbx_user* holder, auto is_in) const {
-        return holder ? holder->cn() != own_cn_ : pbx_.store().is_promised(own_cn_, is_in);
-    }
-    bool leads_to(std::string_view name, std::string_view own) const;
+    bool is_other(const pbx_user& holder) const { return holder.cn() != own_cn_; }
+    const promised_ids& promised() const { return pbx_.store().promised(); }
 
     pbx_api& pbx_;
     const std::string& own_cn_;
 };
 
-std::string digits_of(const user_record& record) {
+bool other_objects::have_number_of(const user_record& record) const {
     endpoint_addr address;
     address.set_e164(std::string_view(record.e164));
-    return std::string(address.number.digits());
-}
-
-bool other_objects::have_number_of(const user_record& record) const {
-    number_plan& numbers = pbx_.numbers();
-    const auto node_of = [&](const user_record& of) {
-        return of.node.empty() ? numbers.local().name() : of.node;
-    };
-    const std::string digits = digits_of(record), node = node_of(record);
-    const auto is_in = [&](const user_record& other) {
-        return digits_of(other) == digits && node_of(other) == node;
-    };
-    const pbx_location* known = numbers.locations().find(node);
-    return !digits.empty() && have(known ? known->find_number(digits) : nullptr, is_in);
-}
-
-// The PBX's own domain may stand behind a name.
-bool other_objects::leads_to(std::string_view name, std::string_view own) const {
-    return !str::utf8_casecmp(own, name) ||
-           !str::utf8_casecmp(own, pbx_.settings().without_system_name(name));
-}
-
-bool other_objects::have_name(std::string_view name) const {
-    const auto is_in = [&](const user_record& other) { return leads_to(name, other.h323); };
-    return !name.empty() && have(pbx_.users().find_user_by_h323(name), is_in);
-}
-
-bool other_objects::have_device(std::string_view hw) const {
-    const auto is_in = [&](const user_record& other) {
-        return std::ranges::any_of(other.all_devices(), [&](const device_record& device) {
-            return !str::utf8_casecmp(device.hw, hw);
-        });
-    };
-    return !hw.empty() && have(pbx_.users().find_user_by_device(hw), is_in);
-}
-
-bool other_objects::have_email(std::string_view address) const {
-    const pbx_settings& settings = pbx_.settings();
-    const auto is_in = [&](const user_record& other) {
-        return std::ranges::any_of(other.emails, [&](const std::string& each) {
-            return leads_to(address,
-                            settings.has_domain ? settings.without_system_name(each) : each);
-        });
-    };
-    return have(pbx_.users().find_user_by_email(address), is_in);
+    const std::string digits(address.number.digits());
+    if (digits.empty())
+        return false;
+    const pbx_location* known = record.node.empty() ? &pbx_.numbers().local()
+                                                    : pbx_.numbers().locations().find(record.node);
+    const pbx_user* holder = known ? known->find_number(digits) : nullptr;
+    return holder ? is_other(*holder) : promised().have_number_of(record, own_cn_);
 }
 
 } // namespace

@@ -32,7 +32,7 @@ void set_request_context(event& request, context_t context) {
 
 user_store::user_store(pbx_api& pbx, std::function<void()> state_changed)
     : pbx_receiver(pbx), pbx_(pbx), state_changed_(std::move(state_changed)),
-      last_context_(last_reserved_context) {}
+      last_context_(last_reserved_context), promised_(pbx) {}
 
 user_store::~user_store() {
     drop_connection();
@@ -188,10 +188,8 @@ const user_record& user_store::latest(const pbx_user& user) const {
 const user_record* user_store::latest(std::string_view cn) const {
     if (const pbx_user* user = pbx_.users().find_user_by_cn(cn))
         return &latest(*user);
-    for (const auto& [key, busy] : busy_)
-        if (busy.user && busy.user->cn == cn)
-            return &*busy.user;
-    return nullptr;
+    const auto named = names_.lower_bound({std::string(cn), ""});
+    return named != names_.end() && named->first == cn ? &*busy_.at(named->second).user : nullptr;
 }
 
 const admin_record& user_store::latest_admin() const {
@@ -202,6 +200,15 @@ const admin_record& user_store::latest_admin() const {
 bool user_store::is_being_deleted(const std::string& cn) const {
     const auto busy = busy_.find(cn);
     return busy != busy_.end() && busy->second.deleting;
+}
+
+void user_store::expect(const std::string& key, busy_entry& busy, std::optional<user_record> user) {
+    if (busy.user)
+        names_.erase({busy.user->cn, key});
+    busy.user = std::move(user);
+    if (busy.user)
+        names_.emplace(busy.user->cn, key);
+    promised_.promise(key, busy.user && !busy.deleting ? &*busy.user : nullptr);
 }
 
 ldap_renewal user_store::renewal_of(const directory_write& what, const std::string& key) const {
@@ -221,11 +228,10 @@ bool user_store::write(directory_write what) {
         replace->renewal = renewal_of(what, key);
     busy_entry& busy = busy_[key];
     ++busy.writes;
-    if (what.user)
-        busy.user = std::move(what.user);
+    busy.deleting = what.request.is<ldap_event_delete>();
+    expect(key, busy, what.user ? std::move(what.user) : busy.user);
     if (what.admin)
         busy.admin = std::move(what.admin);
-    busy.deleting = what.request.is<ldap_event_delete>();
     const bool always_read = what.answered && !what.request.is<ldap_event_add>();
     pending_[context] = {key, what.cn, std::move(what.answered), std::move(what.applied),
                          always_read};
@@ -263,7 +269,7 @@ void user_store::on_delete_result(ldap_event_delete_result& e) {
         return;
     pending_write& write = found->second;
     write.ok = e.result == ldap_result::success;
-    busy_[write.key].user.reset();
+    expect(write.key, busy_[write.key], {});
     remove({}, write.key);
     if (const auto answered = std::exchange(write.answered, {}))
         answered(e.result);
@@ -319,6 +325,7 @@ void user_store::finish(context_t context, const ldap_event_search_result* read)
     busy_entry& busy = busy_[write.key];
     busy.stale |= read != nullptr;
     if (!--busy.writes) {
+        expect(write.key, busy, {});
         const busy_entry ended = std::move(busy);
         busy_.erase(write.key);
         if (connected())

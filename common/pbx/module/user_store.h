@@ -2,10 +2,12 @@
 #pragma once
 
 #include "common/os/serial_ptr.h"
+#include "common/pbx/module/promised_ids.h"
 #include "common/pbx/pbx_receiver.h"
 #include "common/pbx/record/admin_record.h"
 #include "common/pbx/record/user_record.h"
 
+#include <set>
 #include <span>
 
 namespace tarv_os {
@@ -46,13 +48,7 @@ public:
     const user_record& latest(const pbx_user& user) const;
     const user_record* latest(std::string_view cn) const; // of who has or gets the name; or null
     bool is_being_deleted(const std::string& cn) const;   // a change would make the entry anew
-    // Whether a change under way gives another object something that passes the test.
-    bool is_promised(std::string_view to_other_than, auto test) const {
-        return std::ranges::any_of(busy_, [&](const auto& each) {
-            const auto& [cn, entry] = each;
-            return cn != to_other_than && entry.user && !entry.deleting && test(*entry.user);
-        });
-    }
+    const promised_ids& promised() const { return promised_; }
     const admin_record& latest_admin() const;
     const admin_record& admin() const { return admin_; } // in force, with the access lists
 
@@ -86,6 +82,7 @@ private:
     void on_add_replace_result(ldap_event_tarv_add_replace_result& e);
     void on_disconnected(ldap_event_disconnected& e);
 
+    void expect(const std::string& key, busy_entry& busy, std::optional<user_record> user);
     pbx_user* find_user(const guid& id, std::string_view cn) const;
     std::string key_of(const guid& id, std::string_view cn) const;
     ldap_renewal renewal_of(const directory_write& what, const std::string& key) const;
@@ -111,6 +108,8 @@ private:
     context_t first_search_ = 0;
     std::map<context_t, pending_write> pending_;
     std::map<std::string, busy_entry> busy_;
+    std::set<std::pair<std::string, std::string>> names_; // that their users get, with the keys
+    promised_ids promised_;
     admin_record admin_;
 };
 
