@@ -3,6 +3,19 @@
 namespace tarv_os {
 namespace {
 
+// Of two versions of one part the later one stays.
+template <class Part>
+bool is_same_part(const Part& one, const Part& other) {
+    if constexpr (requires { one.contact; })
+        return one.contact == other.contact;
+    else if constexpr (requires { one.hw; })
+        return one.hw == other.hw;
+    else if constexpr (std::is_same_v<Part, std::pair<std::string, std::string>>) // an attribute
+        return one.first == other.first;
+    else
+        return one == other;
+}
+
 template <class Part>
 void change_list(const std::vector<Part>& before, const std::vector<Part>& written,
                  std::vector<Part>& now) {
@@ -13,9 +26,12 @@ void change_list(const std::vector<Part>& before, const std::vector<Part>& writt
     std::erase_if(now, [&](const Part& part) {
         return std::ranges::count(before, part) && !std::ranges::count(written, part);
     });
-    for (const Part& part : written)
-        if (!std::ranges::count(before, part) && !std::ranges::count(now, part))
-            now.push_back(part);
+    for (const Part& part : written) {
+        if (std::ranges::count(before, part))
+            continue;
+        std::erase_if(now, [&](const Part& other) { return is_same_part(other, part); });
+        now.push_back(part);
+    }
 }
 
 // Makes in a newer record the changes that lead from the one to the other.
@@ -43,11 +59,16 @@ void make_change(const user_record& before, const user_record& written, user_rec
     using record = user_record;
     const record_change<record> change{before, written, now};
     change.values(&record::dn, &record::h323, &record::e164, &record::hw_id, &record::h323_email,
-                  &record::loc, &record::node, &record::hide, &record::type, &record::settings,
-                  &record::config, &record::fake, &record::text, &record::url, &record::local,
-                  &record::gi, &record::password, &record::admin, &record::admin_node,
-                  &record::admin_pbx, &record::critical, &record::no_dev, &record::pseudo,
-                  &record::phone);
+                  &record::loc, &record::node, &record::hide, &record::type, &record::config,
+                  &record::fake, &record::text, &record::url, &record::local, &record::gi,
+                  &record::password, &record::admin, &record::admin_node, &record::admin_pbx,
+                  &record::critical, &record::no_dev, &record::pseudo, &record::phone);
+    using inherited = user_settings;
+    const record_change<inherited> settings{before.settings, written.settings, now.settings};
+    settings.values(&inherited::filter, &inherited::cd_filter, &inherited::cfnr,
+                    &inherited::busy_out, &inherited::rej_ext, &inherited::no_disc, &inherited::dnd,
+                    &inherited::phone_config, &inherited::phone_discard_config, &inherited::colr,
+                    &inherited::voicemail_name, &inherited::voicemail_num, &inherited::uc);
     change.lists(&record::emails, &record::rep, &record::phys, &record::groups, &record::diversions,
                  &record::forks, &record::profiles, &record::allows, &record::devices,
                  &record::presence, &record::wakeups, &record::others, &record::other_attributes);
@@ -55,7 +76,9 @@ void make_change(const user_record& before, const user_record& written, user_rec
 
 void make_change(const admin_record& before, const admin_record& written, admin_record& now) {
     const record_change<admin_record> change{before, written, now};
-    change.values(&admin_record::h323, &admin_record::access);
+    change.values(&admin_record::h323);
+    const record_change<access_lists> access{before.access, written.access, now.access};
+    access.values(&access_lists::open, &access_lists::with_password);
     change.lists(&admin_record::filters);
     const record_change<stored_secrets> secrets{before.secrets, written.secrets, now.secrets};
     secrets.values(&stored_secrets::pwd, &stored_secrets::key, &stored_secrets::kpwd);

@@ -5,6 +5,7 @@
 
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/object_change.h"
+#include "common/pbx/record/record_renewal.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
 
@@ -69,6 +70,28 @@ TEST_P(shared_entries, keep_the_changes_of_both) {
     EXPECT_EQ(at_pbx("Anna").record().dn, "Anna Smith");
     EXPECT_EQ(user("10").address.h323.utf8(), "anna.smith");
     EXPECT_EQ(ended, "+");
+}
+
+// Made from the record before, written when another has changed the same list and settings.
+TEST_P(shared_entries, keep_single_settings_and_one_version_of_each_part) {
+    put_user("Anna", "10", {"<user/>"});
+    const user_record before = at_pbx("Anna").record();
+    modify({.object = before.guid,
+            .settings = {.cfnr = 20},
+            .devices = {{{.hw = "desk", .text = "older"}, {.hw = "hall"}}}});
+    run_for(1);
+    user_record written = before;
+    written.settings.dnd = true;
+    written.devices = {{.hw = "desk", .text = "newer"}};
+    const ldap_entry now = entry("Anna");
+    ldap_mods mods;
+    EXPECT_EQ(renewal_of(&before, written).renew(&now, mods), ldap_result::success);
+    std::string all;
+    for (const ldap_mod& mod : mods)
+        all += mod.value;
+    for (const char* kept : {"cfnr=\"20\"", "dnd=\"true\"", "hall", "newer"})
+        EXPECT_TRUE(str::contains(all, kept)) << kept << " in " << all;
+    EXPECT_FALSE(str::contains(all, "older")) << all;
 }
 
 TEST_P(shared_entries, are_changed_under_the_name_that_another_gives_them) {
