@@ -69,7 +69,8 @@ void user_forwarding::end(forwarding when) {
 }
 
 void user_forwarding::end_all() {
-    on_ = {};
+    for (const forwarding when : all_forwardings)
+        change(when, false);
     user_.phone.clear_indication(indication::forwarding);
 }
 

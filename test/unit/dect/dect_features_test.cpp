@@ -6,7 +6,7 @@ namespace tarv_os {
 struct feature_office : dect_office {
     // By SIP the PBX takes no codes, so that the master forwards calls and watches who is free.
     explicit feature_office(voip_protocol to_pbx, const char* features = "")
-        : dect_office(to_pbx == voip_protocol::sip ? "/prot SIP" : "",
+        : dect_office(to_pbx == voip_protocol::sip ? "/prot SIP /trace" : "",
                       to_pbx == voip_protocol::sip ? stacks::sip : stacks::h323, features) {}
 
     fake_call_ptr anna_dials(const char* number) { return kitchen.dial(annas_handset, number); }
@@ -54,6 +54,15 @@ TEST(dect_features, forward_calls_always_or_when_nobody_takes_them) {
             rig.wait(1000);
         }
     }
+}
+
+// While calls are forwarded, the master keeps the handset registered.
+TEST(dect_features, end_all_forwardings_at_once) {
+    feature_office rig(voip_protocol::sip);
+    for (const char* code : {"*21*30#", "*67*30#", "*00#"})
+        EXPECT_EQ(rig.dial_code(code), 5) << code;
+    EXPECT_TRUE(str::contains(rig.kernel.debug, "cf_counter = 2"));
+    EXPECT_TRUE(str::contains(rig.kernel.debug, "cf_counter = 0"));
 }
 
 TEST(dect_features, pick_up_what_rings_at_another) {
