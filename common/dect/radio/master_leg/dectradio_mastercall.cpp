@@ -135,6 +135,8 @@ void dectradio_mastercall::call_ends() {
 }
 
 void dectradio_mastercall::name_found(const std::string& name) {
+    if (state_ == master_leg_state::released)
+        return;
     owner_.from_master(*this, sig_event_facility{},
                        event_list(fty_event_name_identification{.name = name}));
 }
