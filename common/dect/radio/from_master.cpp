@@ -138,7 +138,7 @@ void message_reader::operator()(const radio_info& m) {
     if (!from_ || from_ != parts_.masters.primary())
         return;
     store_delay(m.registration_delay);
-    from_->link().set_registration_delay(m.registration_delay);
+    from_->link().tune({.registration_delay = m.registration_delay});
     parts_.reports.send_to_others();
 }
 

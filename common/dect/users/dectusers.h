@@ -1,8 +1,7 @@
 // The module "dectusers": the users and handsets of a DECT system, which live in the PBX's
 // directory. The master, the radio and the display of the box are its sub-objects. The map of this
 // room:
-//     .          the entries of the directory, read, merged and written; the settings of the
-//     system;
+//     .          the entries of the directory, read, merged and written; the system's settings;
 //                what the parts see of each other (users_context.h)
 //     handsets/  the handsets, their subscriptions, and what the radios hear of them
 //     admin/     the pages of the administration

@@ -63,7 +63,7 @@ private:
     pbx_connector_api& leg_;
     const std::shared_ptr<conference_rooms> conference_;
     listener& to_;
-    conference_rooms::room_ptr room_;               // null until he enters it, and once he has left
+    conference_rooms::room_ptr room_;               // null until he enters it
     std::array<pbx_conference_mcu_call*, 3> mcu_{}; // each for the room's share of that index
     phase phase_ = phase::none;
     packet caller_channels_;                // his last offer or selection

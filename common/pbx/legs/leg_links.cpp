@@ -13,11 +13,9 @@ void leg_links::set_peer(pbx_connector_api* other) {
     other = if_both_live(leg_, other);
     if (peer_ == other)
         return;
-    pbx_connector_api* const changed[] = {peer_, other ? other->links().peer_ : nullptr, &leg_,
-                                          other};
-    for (pbx_connector_api* leg : changed)
-        if (leg)
-            leg->links().peer_ = nullptr;
+    for (pbx_connector_api* former : {peer_, other ? other->links().peer_ : nullptr})
+        if (former)
+            former->links().peer_ = nullptr;
     peer_ = other;
     if (other)
         other->links().peer_ = &leg_;

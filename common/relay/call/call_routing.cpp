@@ -189,8 +189,8 @@ bool route_call(relay_entity& call) {
         return wait_for_digits(call);
     call.outgoing.create_facility_entity(*to.sig().get());
     translate_facilities(call, *setup);
-    if (call.outgoing.has_call() ||
-        call.retired()) // one of its facilities has joined it with another
+    // One of its facilities may have joined it with another.
+    if (call.outgoing.has_call() || call.retired())
         return true;
     if (place_call(call, to, options, std::move(*setup)))
         return true;

@@ -32,6 +32,7 @@ void reset_for_retry(relay_entity& call, retry_at where = retry_at::next_destina
 bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event_setup& setup);
 void send_held_setup(relay_entity& call); // unless a media relay still waits for its ports
 void send_next_post_dial_digit(relay_entity& call); // if any is left
+
 // Through the maps of the leg's interface; unchanged when that is gone.
 enum class number_role : uint8_t { calling, called };
 party_number map_at(const relay_connector& leg, map_direction way, number_role role,

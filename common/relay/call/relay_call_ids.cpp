@@ -18,7 +18,7 @@ void relay_call_ids::set_conference_id(const guid& id) {
 void relay_call_ids::file(text_index<relay_entity>::entry& entry, text_index<relay_entity>& index,
                           uint32_t id) {
     entry.remove();
-    if (id && !removed_)
+    if (id && !call_.retired())
         entry.file(index, relay_call_index::key_of(id), call_.number, call_);
 }
 
@@ -35,7 +35,6 @@ void relay_call_ids::offer_music(const id8& interface) {
 }
 
 void relay_call_ids::remove() {
-    removed_ = true;
     for (auto* entry : {&by_conference_, &by_transfer_, &by_path_, &by_music_})
         entry->remove();
 }

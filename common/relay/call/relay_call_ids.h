@@ -36,7 +36,6 @@ private:
 
     relay_call_index& index_;
     relay_entity& call_;
-    bool removed_ = false;
     guid conference_id_;
     uint32_t transfer_id_ = 0, pr_call_id_ = 0;
     text_index<relay_entity>::entry by_conference_, by_transfer_, by_path_, by_music_;

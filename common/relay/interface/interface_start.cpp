@@ -157,9 +157,7 @@ void gk_interface_table::start_gateway(gk_interface& gateway) {
         provider.set_stun_server(sig, wanted.stun_srv.c_str());
     if (wanted.reg_ttl)
         provider.set_reg_ttl(sig, wanted.reg_ttl);
-    provider.tune(sig, {.user_flags = 1});
-    if (wanted.remote_port)
-        provider.tune(sig, {.remote_port = wanted.remote_port});
+    provider.tune(sig, {.remote_port = wanted.remote_port, .user_flags = 1});
     gateway.listen_ = listen(gateway, wanted.call_options, "R_LISTEN", false);
 }
 

@@ -1,4 +1,3 @@
-#include "test/unit/rig/living_objects.h"
 #include "test/unit/system/outside_line.h"
 
 #include <gtest/gtest.h>
@@ -11,11 +10,7 @@ TEST(outside_line, a_caller_is_held_and_handed_on) {
         const outside_line line(rig);
         desk_phone anna = rig.add_phone(rig.first, stack, "anna", "hers"),
                    bob = rig.add_phone(rig.second, stack, "bob", "his"), carl = line.add_phone();
-        const auto alive = [&] {
-            run_for(600 * ticks_per_second);
-            return living_objects(rig.kernel);
-        };
-        const std::string before = alive();
+        const std::string before = rig.alive();
         const auto wait = [] { run_for(ticks_per_second); };
 
         desk_phone::conversation &out = carl.dial("10"), &in = anna.answer();
@@ -45,7 +40,7 @@ TEST(outside_line, a_caller_is_held_and_handed_on) {
         EXPECT_TRUE(desk_phone::talk(with_carl, with_anna));
         anna.hang_up(with_anna);
         wait();
-        EXPECT_EQ(alive(), before);
+        EXPECT_EQ(rig.alive(), before);
     }
 }
 

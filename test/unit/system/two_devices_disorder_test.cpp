@@ -60,9 +60,10 @@ private:
     using conversation = desk_phone::conversation;
 
     std::string alive() {
-        run_for(600 * ticks_per_second);
-        if (line_)
+        if (line_) {
+            run_for(600 * ticks_per_second); // until the last record has come
             line_->forget_records();
+        }
         return rig_.alive();
     }
     void add_phone(const networked_device& in, const char* name, const char* password) {

@@ -25,10 +25,6 @@ constexpr uint8_t national = 0x20;
 constexpr uint8_t numbering_plan = 0x0f;
 constexpr uint8_t private_plan = 9;
 
-static const dectuser_if* user_of(const dectmaster_ep& endpoint) {
-    return endpoint.handset() ? endpoint.handset()->get_user() : nullptr;
-}
-
 // Behind a trunk the number tells whom the call is for.
 dectmaster_ep* incoming_calls::called_over_trunk(const sig_event_setup& setup) const {
     const dectendpoint* handset = master_.users.handsets().find_number(setup.cdpn);
@@ -83,7 +79,7 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
         return refuse(cause_ie::of(cause_subscriber_absent));
     adapt_caller(setup);
     if (master_.options.check_cdpn) {
-        const dectuser_if* user = user_of(*endpoint);
+        const dectuser_if* user = endpoint->user();
         if (!user || !user->address.is_prefix_of(setup.cdpn))
             return refuse(cause_ie::of(cause_unallocated_number));
     }

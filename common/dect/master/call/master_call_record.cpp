@@ -14,7 +14,7 @@ master_call_record::master_call_record(master_context& master, const std::string
 
 const dectuser_if* master_call_record::user() const {
     const dectmaster_ep* endpoint = master_.endpoints.find(ipei_);
-    return endpoint && endpoint->handset() ? endpoint->handset()->get_user() : nullptr;
+    return endpoint ? endpoint->user() : nullptr;
 }
 
 void master_call_record::attempt() {

@@ -173,8 +173,7 @@ void offered_calls::connect(offered& call, dectmaster_call_if& to) {
     master_.self.send(call.listener, sig_event_accept{.taker = leg->radio_call()});
 
     const dectmaster_ep* endpoint = master_.endpoints.find(call.ipei);
-    const dectuser_if* user =
-        endpoint && endpoint->handset() ? endpoint->handset()->get_user() : nullptr;
+    const dectuser_if* user = endpoint ? endpoint->user() : nullptr;
     call.setup.cgpn = user ? user->address.number : party_number();
     call.setup.source_email = user ? user->address.h323 : ucs2_text();
     to.radio_event(leg, std::move(call.setup));

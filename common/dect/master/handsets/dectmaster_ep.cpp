@@ -43,6 +43,11 @@ void dectmaster_ep::start_registration() {
     }
 }
 
+void dectmaster_ep::register_handset() {
+    if (handset_ && !handset_->is_anonymous() && master_.role.acting())
+        start_registration();
+}
+
 void dectmaster_ep::unregister() {
     registered_at_ = {};
     master_.calls.release_pbx(*this);
@@ -109,8 +114,7 @@ static void note_counter(const master_context& master, const std::string& ipei, 
 
 void dectmaster_ep::cf_counter_up() {
     ++cf_counter_;
-    if (handset_ && !handset_->is_anonymous() && master_.role.acting())
-        start_registration();
+    register_handset();
     note_counter(master_, ipei_, cf_counter_);
 }
 

@@ -55,7 +55,8 @@ public:
 
     serves what() const { return what_; }
     const dectendpoint* handset() const { return handset_; } // null when closing, and without one
-    const std::string& ipei() const { return ipei_; }        // its key; empty without a handset
+    const dectuser_if* user() const { return handset_ ? handset_->get_user() : nullptr; }
+    const std::string& ipei() const { return ipei_; } // its key; empty without a handset
     context_t context() const { return context_; }
     const pbx_link& pbx() const { return pbx_; }
     pbx_link& pbx() { return pbx_; }
@@ -68,7 +69,8 @@ public:
     const ip_addr& registered_at() const { return registered_at_; } // unspecified on a trunk
 
     void start_registration();
-    void unregister(); // releases its calls
+    void register_handset(); // unless it is anonymous, or the master doesn't act
+    void unregister();       // releases its calls
     void refresh_registration(bool start, bool force);
     void send_location_registration(signaling* over = nullptr); // another trunk than the own
     // The password in force is another one. A trunk has its own, a handset that of its user.
@@ -96,7 +98,6 @@ public:
     const list<leg_offer, offer_of_handset>& offered_calls() const { return offered_calls_; }
 
 private:
-    const dectuser_if* user() const { return handset_ ? handset_->get_user() : nullptr; }
     void enter(ep_state next);
     void offer_registration_up(const ras_event_registration_up& up);
 

@@ -42,7 +42,7 @@ std::string write_ep_xml(const master_context& master, const dectmaster_ep& endp
     xml.add_attrib(ep, "ipei", endpoint.ipei());
     write_features(master, endpoint, xml, ep);
     write_locations(master, endpoint, xml, ep);
-    if (const dectuser_if* user = handset ? handset->get_user() : nullptr)
+    if (const dectuser_if* user = endpoint.user())
         xml.add_attrib(ep, "num", std::string(user->address.number.digits()));
     if (handset && handset->is_user_assigned())
         xml.add_attrib(ep, "user-assigned", "1");

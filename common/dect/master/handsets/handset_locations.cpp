@@ -133,11 +133,6 @@ void handset_locations::take_features(dectmaster_ep& endpoint, const handset_loc
             *stack, master_.options.ipdect_user_agent ? nullptr : features.oem.or_null());
 }
 
-static void start_registration(const master_context& master, dectmaster_ep& endpoint) {
-    if (endpoint.handset() && !endpoint.handset()->is_anonymous() && master.role.acting())
-        endpoint.start_registration();
-}
-
 // ---- "lu": the handset has turned up
 
 void handset_locations::called(dectmaster_reg& radio, const std::string& ipei) {
@@ -312,7 +307,7 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
     if (is_new && master_.endpoints.may_register(*endpoint->handset())) {
         add(where.ipei, here, true);
         take_features(*endpoint, where);
-        start_registration(master_, *endpoint);
+        endpoint->register_handset();
         if (!pending_.contains(where.ipei)) {
             master_.users.radios().location_update(where.ipei, here);
             endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
@@ -328,7 +323,7 @@ void handset_locations::complete(dectmaster_reg& radio, const handset_location& 
     if (!endpoint)
         return;
     take_features(*endpoint, where);
-    start_registration(master_, *endpoint);
+    endpoint->register_handset();
     master_.displays.transmit(where.ipei, radio.handle());
     endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
 }

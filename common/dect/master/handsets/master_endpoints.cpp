@@ -61,8 +61,7 @@ std::unique_ptr<dectmaster_ep> master_endpoints::make(dectmaster_ep::serves what
 
 static void tell_standbys(master_context& master, const dectendpoint& handset,
                           standby_masters::handset_change change) {
-    if (handset.is_anonymous() && master.role.acting() &&
-        master.role.mode() != master_mode::standby)
+    if (handset.is_anonymous())
         master.standbys.anonymous_handset(handset, change);
 }
 
@@ -89,12 +88,9 @@ bool master_endpoints::may_register(const dectendpoint& handset) const {
 
 // One of several masters only registers the handsets at its own radios.
 void master_endpoints::start(dectmaster_ep& made) {
-    const dectendpoint& handset = *made.handset();
-    const bool is_ours =
-        !master_.role.started_as_member() ||
-        (!master_.locations.radios_of(made.ipei()).empty() && may_register(handset));
-    if (is_ours && !handset.is_anonymous() && master_.role.acting())
-        made.start_registration();
+    if (!master_.role.started_as_member() ||
+        (!master_.locations.radios_of(made.ipei()).empty() && may_register(*made.handset())))
+        made.register_handset();
 }
 
 void master_endpoints::handset_added(const dectendpoint& handset) {

@@ -50,7 +50,6 @@ private:
     void on_unregister_confirm(ras_event_unregister_confirm&);
     void on_stop_complete(ras_event_stop_complete&);
     void close_when_released();
-    bool is_own(const ip_addr& requester);
     broadcast_child& add_radio(std::string_view name, const ip_addr& addr);
 
     master_context& master_;

@@ -127,7 +127,6 @@ static packet id_alias(const ras_event_registration& e, const std::string& id) {
 
 dect_reason radio_gatekeeper::refusal(const ras_event_registration& e,
                                       const radio_alias& alias) const {
-    const ip_addr own = master_.own_address_towards(e.addr);
     const dectmaster_reg* known = alias.who == radio_alias::role::standby
                                       ? master_.standbys.find(alias.name)
                                       : master_.radios.find_device(alias.name);
@@ -136,25 +135,24 @@ dect_reason radio_gatekeeper::refusal(const ras_event_registration& e,
     const emergency_line line = !emergency                   ? emergency_line::missing
                                 : emergency->is_registered() ? emergency_line::up
                                                              : emergency_line::down;
-    return refusal_of(
-        {.who = alias.who,
-         .authenticated = e.authenticated != 0,
-         .own_box = ip_addr_is_loopback(e.addr) || (e.addr == own && !ip_addr_is_any(own)),
-         .brings_id = alias.brings_id(),
-         .device_type = alias.device_type,
-         .known = known != nullptr,
-         .registered = known && known->registered(),
-         .mode = master_.role.mode(),
-         .acting = master_.role.acting(),
-         .nopwd = o.nopwd,
-         .loaded = master_.users.loaded(),
-         .verify_pbx = o.verify_pbx_conn,
-         .emergency = line,
-         .list_is_full = master_.missing_radios.list_is_full(),
-         .member = master_.role.member(),
-         .pari_active = o.pari_active,
-         .own_device_type = static_cast<uint32_t>(kernel::get_device_type()),
-         .pbx = o.pbx_kind()});
+    return refusal_of({.who = alias.who,
+                       .authenticated = e.authenticated != 0,
+                       .own_box = master_.is_own_box(e.addr),
+                       .brings_id = alias.brings_id(),
+                       .device_type = alias.device_type,
+                       .known = known != nullptr,
+                       .registered = known && known->registered(),
+                       .mode = master_.role.mode(),
+                       .acting = master_.role.acting(),
+                       .nopwd = o.nopwd,
+                       .loaded = master_.users.loaded(),
+                       .verify_pbx = o.verify_pbx_conn,
+                       .emergency = line,
+                       .list_is_full = master_.missing_radios.list_is_full(),
+                       .member = master_.role.member(),
+                       .pari_active = o.pari_active,
+                       .own_device_type = static_cast<uint32_t>(kernel::get_device_type()),
+                       .pbx = o.pbx_kind()});
 }
 
 void radio_gatekeeper::on_registration(ras_event_registration& e) {

@@ -68,13 +68,17 @@ void incoming_handovers::result_came(const fty_event_tarvelonics_handover_result
     to->say(sig_event_disc{.cause = cause_ie::of(cause_interworking)});
 }
 
+call_media incoming_handovers::heard_media() const {
+    radio_master_leg* const heard = at_.call.media_leg();
+    return {.channels = heard ? heard->media().channels() : packet(),
+            .command = channels_command::select,
+            .channel = -1};
+}
+
 // The new radio brings its handset to where the call stands.
 void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
     constexpr uint8_t no_signal = 0x3f, ringing_signal = 0x40;
-    radio_master_leg* const heard = at_.call.media_leg();
-    call_media media{.channels = heard ? heard->media().channels() : packet(),
-                     .command = channels_command::select,
-                     .channel = -1};
+    call_media media = heard_media();
     std::vector<event> facilities = event_list(std::move(result));
     switch (at_.handset.state()) {
     case air_state::alerting:
@@ -184,11 +188,8 @@ void incoming_handovers::say_facility(const event& facility) {
 }
 
 void incoming_handovers::tell_channels() {
-    radio_master_leg* const heard = at_.call.media_leg();
     for (const auto& leg : legs_)
-        leg->tell_channels({.channels = heard ? heard->media().channels() : packet(),
-                            .command = channels_command::select,
-                            .channel = -1});
+        leg->tell_channels(heard_media());
 }
 
 void incoming_handovers::write_xml(xml_body_node dect) const {

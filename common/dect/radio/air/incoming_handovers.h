@@ -47,6 +47,7 @@ private:
     bool answered(dectradio_handover_in* from);
     void nobody_answers();
     void result_came(const fty_event_tarvelonics_handover_result& result);
+    call_media heard_media() const; // of the master
     void hand_over(dectradio_handover_in& to, event result);
     void complete(dectradio_handover_in& leg, const event& completion);
 

@@ -15,12 +15,11 @@ dectradio_master_bc_reg::dectradio_master_bc_reg(radio_context& radio, dectradio
       below_(*this, radio.provider, config_below()) {
     if (!above_.stack())
         return;
-    voip_provider& provider = *radio.provider;
-    provider.tune(*above_.stack(), {.allow_tls = !radio.options.no_tls, .enciphered_data = true});
+    above_.tune({.allow_tls = !radio.options.no_tls, .enciphered_data = true});
     above_.tell(ras_event_stop{});
     listener_ = above_.stack()->create_call(*this, 0, dect_call_options,
                                             "DECTRADIO-LISTEN-MASTER-BC", radio.self.trace);
-    gatekeeper_ = provider.create_gatekeeper(at_.master.gk_id.c_str(), *this, 0, nullptr);
+    gatekeeper_ = radio.provider->create_gatekeeper(at_.master.gk_id.c_str(), *this, 0, nullptr);
     if (!gatekeeper_.get())
         assertion_failed("can't create gatekeeper");
     send(gatekeeper_, ras_event_start{});

@@ -49,9 +49,8 @@ void air_relay::configure() {
     if (!radio.air_listener && radio.air)
         listen();
     const dectradio_reg* const primary = parts_.masters.primary();
-    if (primary && primary->link().stack() && parts_.users.settings().deployment)
-        primary->link().provider()->tune(*primary->link().stack(),
-                                         {.signaling_address = own_device});
+    if (primary && parts_.users.settings().deployment)
+        primary->link().tune({.signaling_address = own_device});
     if (!radio.zero_argument || (primary && primary->users_complete()))
         tell(config);
 }
@@ -70,9 +69,8 @@ void air_relay::listen() {
 
 void air_relay::admin_password_changed() {
     const dectradio_reg* const primary = parts_.masters.primary();
-    if (parts_.users.admin_password() && primary && primary->link().stack())
-        primary->link().provider()->tune(*primary->link().stack(),
-                                         {.signaling_address = ip_addr{}});
+    if (parts_.users.admin_password() && primary)
+        primary->link().tune({.signaling_address = ip_addr{}});
 }
 
 // ---- What the masters tell of handsets

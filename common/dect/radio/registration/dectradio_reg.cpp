@@ -38,9 +38,8 @@ dectradio_reg::dectradio_reg(radio_parts& parts, const place& at)
     trace = parts.radio.self.trace;
     if (!link_.stack())
         return;
-    voip_provider& provider = *link_.provider();
     if (!learned()) {
-        link_.set_registration_delay(at.delay);
+        link_.tune({.registration_delay = at.delay});
         broadcast_ = std::make_unique<dectradio_master_bc_reg>(
             parts.radio, *this,
             dectradio_master_bc_reg::place{
@@ -52,8 +51,7 @@ dectradio_reg::dectradio_reg(radio_parts& parts, const place& at)
                     parts_.calls.offer_from_master(on, std::move(setup));
                 }});
     }
-    provider.tune(*link_.stack(),
-                  {.allow_tls = !parts.radio.options.no_tls, .enciphered_data = true});
+    link_.tune({.allow_tls = !parts.radio.options.no_tls, .enciphered_data = true});
     link_.tell(ras_event_start{});
     listener_ =
         link_.stack()->create_call(*this, 0, dect_call_options, "DECTRADIO-LISTEN-MASTER", trace);

@@ -22,9 +22,9 @@ void master_link::tell(event e) {
         user_.send(*signaling_, std::move(e));
 }
 
-void master_link::set_registration_delay(uint32_t seconds) {
+void master_link::tune(const signaling_tuning& how) const {
     if (signaling_)
-        provider_->tune(*signaling_, {.registration_delay = seconds});
+        provider_->tune(*signaling_, how);
 }
 
 void master_link::transmit(packet message) {

@@ -19,7 +19,6 @@ public:
     ~master_link(); // closes the signaling, if close() hasn't
 
     signaling* stack() const { return signaling_; }
-    voip_provider* provider() const { return provider_; }
     shared_signaling shared() const; // for calls, which end before this
 
     bool registered() const { return state_ != state::down; } // also at a standby master
@@ -33,7 +32,7 @@ public:
     void send(dect_message message) { send(write_dect_message(std::move(message))); }
 
     void tell(event e); // RAS_START and the like
-    void set_registration_delay(uint32_t seconds);
+    void tune(const signaling_tuning& how) const;
     void close(); // after RAS_UNREGISTER_CONFIRM
 
 private:

@@ -80,7 +80,6 @@ public:
     void keep_connection(tsip_conn_ref to_peer) { connection_ = to_peer; }
 
     std::string get_user_agent() override;
-    ip_addr get_local_addr() override { return local_.addr; }
     std::string get_local_addr_text() override;
     uint16_t get_local_port() override { return local_.port; }
     tsip_conn_ref get_connection() override { return connection_; }

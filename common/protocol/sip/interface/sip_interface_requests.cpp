@@ -20,12 +20,8 @@ std::string sip_interface_requests::get_user_agent() {
     return sig_app_.config.user_agent.c_str();
 }
 
-ip_addr sip_interface_requests::get_local_addr() {
-    return sig_app_.addresses.local();
-}
-
 std::string sip_interface_requests::get_local_addr_text() {
-    return lib_string("%#a", get_local_addr());
+    return lib_string("%#a", sig_app_.addresses.local());
 }
 
 uint16_t sip_interface_requests::get_local_port() {

@@ -18,7 +18,6 @@ public:
     void recv_timeout(sip_transaction& transaction, SIPMessage& request, bool proceeding) override;
 
     std::string get_user_agent() override;
-    ip_addr get_local_addr() override;
     std::string get_local_addr_text() override;
     uint16_t get_local_port() override;
 

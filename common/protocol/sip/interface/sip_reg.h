@@ -88,7 +88,6 @@ public:
     void recv_notify(sip_tas& tas, SIPMessage& notify) override;
 
     std::string get_user_agent() override { return config_.user_agent.c_str(); }
-    ip_addr get_local_addr() override { return identity_.local.addr; }
     std::string get_local_addr_text() override { return lib_string("%#a", identity_.local.addr); }
     uint16_t get_local_port() override { return identity_.local.port; }
 

@@ -56,7 +56,6 @@ public:
     // ---- What its messages say of this side
 
     virtual std::string get_user_agent() { return {}; } // empty: the text of the system
-    virtual ip_addr get_local_addr() { return {}; }
     virtual std::string get_local_addr_text() { return "0.0.0.0"; }
     virtual uint16_t get_local_port() { return 0; }
     virtual tsip_conn_ref get_connection() { return {}; } // none: the transport looks for one
