@@ -37,9 +37,7 @@ private:
 };
 
 bool other_objects::have_number_of(const user_record& record) const {
-    endpoint_addr address;
-    address.set_e164(std::string_view(record.e164));
-    const std::string digits(address.number.digits());
+    const std::string digits = digits_of(record);
     if (digits.empty())
         return false;
     const pbx_location* known = record.node.empty() ? &pbx_.numbers().local()

@@ -4,6 +4,7 @@
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/users/number_plan.h"
+#include "common/voip/endpoint_addr.h"
 
 namespace tarv_os {
 
@@ -11,11 +12,15 @@ bool promised_ids::without_case::operator()(std::string_view a, std::string_view
     return str::utf8_casecmp(a, b) < 0;
 }
 
-// None for a user without a number.
-std::string promised_ids::number_in_node(const user_record& record) const {
+std::string digits_of(const user_record& record) {
     endpoint_addr address;
     address.set_e164(std::string_view(record.e164));
-    const std::string digits(address.number.digits());
+    return std::string(address.number.digits());
+}
+
+// None for a user without a number.
+std::string promised_ids::number_in_node(const user_record& record) const {
+    const std::string digits = digits_of(record);
     const std::string& node = record.node.empty() ? pbx_.numbers().local().name() : record.node;
     return digits.empty() ? digits : digits + "@" + node;
 }

@@ -12,6 +12,8 @@ namespace tarv_os {
 
 class pbx_api;
 
+std::string digits_of(const user_record& record); // of his number
+
 class promised_ids {
 public:
     explicit promised_ids(pbx_api& pbx) : pbx_(pbx) {}
