@@ -1,6 +1,7 @@
 #include "common/os/debug.h"
 #include "test/script_form.h"
 
+#include <cstring>
 #include <cxxabi.h>
 #include <unordered_map>
 

@@ -2,6 +2,8 @@
 
 #include "common/lib/str.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 ucs2_text::ucs2_text(std::u16string_view source) {

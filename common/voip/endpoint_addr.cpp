@@ -3,6 +3,8 @@
 #include "common/lib/document/soap.h"
 #include "common/lib/str.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 void endpoint_addr::copy(const endpoint_addr& other) {

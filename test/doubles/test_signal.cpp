@@ -4,6 +4,8 @@
 #include "test/doubles/test_serial.h"
 #include "test/events/voip_values.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 // ---- The stack

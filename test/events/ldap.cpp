@@ -2,6 +2,8 @@
 #include "common/protocol/ldap/ldap_event.h"
 #include "test/script_form.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 static const plain_forms<ldap_event_bind, ldap_event_bind_complete, ldap_event_unbind,

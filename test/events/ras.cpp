@@ -4,6 +4,8 @@
 #include "test/doubles/test_signal.h"
 #include "test/events/voip_values.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 // Checks look at the type alone, but for the messages between a DECT master and its radios.

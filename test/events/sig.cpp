@@ -5,6 +5,8 @@
 #include "test/doubles/test_signal.h"
 #include "test/events/voip_values.h"
 
+#include <unordered_map>
+
 namespace tarv_os {
 
 static const plain_forms<

@@ -4,6 +4,8 @@
 #include "common/os/debug.h"
 #include "common/os/log_events.h"
 
+#include <optional>
+
 namespace tarv_os {
 
 // The bits of the trace mask that the letters of the option "trace-mask" switch on.

@@ -7,6 +7,7 @@
 #include "common/dect/radio/call/dectradio_call.h"
 
 #include <list>
+#include <map>
 
 namespace tarv_os {
 

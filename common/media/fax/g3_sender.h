@@ -4,6 +4,7 @@
 #include "common/media/fax/sff.h"
 
 #include <deque>
+#include <optional>
 
 namespace tarv_os {
 

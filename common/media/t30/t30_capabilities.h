@@ -5,6 +5,8 @@
 #include "common/media/t30/t30_trace.h"
 #include "common/media/t38/fax_control.h"
 
+#include <optional>
+
 namespace tarv_os {
 
 // A modem for pages.

@@ -4,6 +4,8 @@
 
 #include "common/lib/packet.h"
 
+#include <optional>
+
 namespace tarv_os {
 
 // clang-format off

@@ -6,6 +6,7 @@
 #include "common/os/part_timer.h"
 
 #include <deque>
+#include <optional>
 
 namespace tarv_os {
 

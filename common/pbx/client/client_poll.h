@@ -4,6 +4,7 @@
 #include "common/lib/packet.h"
 #include "common/os/timer.h"
 
+#include <optional>
 #include <string>
 
 namespace tarv_os {

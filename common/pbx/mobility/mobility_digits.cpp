@@ -1,5 +1,7 @@
 #include "common/pbx/mobility/mobility_digits.h"
 
+#include <utility>
+
 namespace tarv_os {
 
 static constexpr char kind_calling_number = '0';

@@ -7,6 +7,8 @@
 
 #include "common/voip/party.h"
 
+#include <optional>
+
 namespace tarv_os {
 
 class mobility_digits {

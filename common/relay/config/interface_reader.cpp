@@ -3,6 +3,8 @@
 #include "common/lib/str.h"
 #include "common/relay/config/interface_options.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 namespace {

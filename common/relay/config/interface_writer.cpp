@@ -4,6 +4,8 @@
 #include "common/os/vars.h"
 #include "common/relay/config/interface_options.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 form_fields::form_fields(arguments words) {

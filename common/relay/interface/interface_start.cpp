@@ -4,6 +4,8 @@
 #include "common/os/vars.h"
 #include "common/relay/interface/gk_interface_table.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 void gk_interface_table::add(interface_line line) {

@@ -2,6 +2,8 @@
 
 #include "common/lib/str.h"
 
+#include <utility>
+
 namespace tarv_os {
 
 namespace {

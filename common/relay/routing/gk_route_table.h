@@ -7,6 +7,7 @@
 #include "common/relay/routing/gk_map.h"
 
 #include <map>
+#include <utility>
 
 namespace tarv_os {
 

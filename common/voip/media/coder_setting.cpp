@@ -1,6 +1,7 @@
 #include "common/voip/media/coder_setting.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace tarv_os {
 

@@ -5,6 +5,8 @@
 #include "common/pbx/pbx_observers.h"
 #include "test/test.h"
 
+#include <optional>
+
 namespace tarv_os {
 
 // Each makes the object that the command names by "info" or "ep", for that user. It lives until the

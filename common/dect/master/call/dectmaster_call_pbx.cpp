@@ -7,6 +7,8 @@
 #include "common/dect/master/trunks/trunk_table.h"
 #include "common/voip/ph_event.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 void dectmaster_call::serial_event(serial* sender, event& e) {

@@ -4,6 +4,7 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/dect/protocol/radio_messages.h"
 
+#include <map>
 #include <set>
 
 namespace tarv_os {

@@ -14,6 +14,8 @@
 #include "common/voip/fty_event.h"
 #include "common/voip/ras_event.h"
 
+#include <cstring>
+
 namespace tarv_os {
 
 namespace {

@@ -5,6 +5,8 @@
 #include "common/protocol/h323/h245/capability_types.h"
 #include "common/protocol/h323/transport_address.h"
 
+#include <optional>
+
 namespace tarv_os::h245 {
 
 // ---- Addresses

@@ -6,6 +6,7 @@
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/h323_forward.h"
 
+#include <optional>
 #include <set>
 
 namespace tarv_os {

@@ -4,6 +4,8 @@
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 
+#include <string>
+
 namespace tarv_os {
 
 class sip_interface_addresses {
