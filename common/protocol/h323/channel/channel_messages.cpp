@@ -87,7 +87,7 @@ call_media h323_channel::message_received(h323_media_message message) {
     }
     // After a FACILITY the call logic has just heard of it.
     if (session_.is_aside() && fast_connect_.has_proposal() && sends_setup_ &&
-        message.in != message.carrier::facility)
+        message.in != h323_media_message::carrier::facility)
         result = fast_connect_.proposal();
 
     session_.transit.set_other_leg_unaware(static_cast<bool>(result.channels));

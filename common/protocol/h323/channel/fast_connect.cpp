@@ -64,7 +64,7 @@ bool fast_connect::ends_wait(const h323_media_message& message, const h323_peer_
                              bool has_h245) {
     const bool has_efc = efc_announced_ && (peer.efc || message.efc_command);
     if (message.fast_start.empty() && !message.fast_connect_refused && !message.h245_port &&
-        !has_h245 && message.in != message.carrier::connect && !has_efc)
+        !has_h245 && message.in != h323_media_message::carrier::connect && !has_efc)
         return false;
     setup_unanswered_ = false;
     session_.set_efc(has_efc);
