@@ -106,9 +106,14 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change) {
 
 void pbx_user::apply(user_record next, source from) {
     const std::string phone_config = provisioning_of(*this);
-    identity().leave();
-    const user_record before = std::exchange(record_, std::move(next));
+    const bool had_number(address().number), had_name(address().h323);
+    const user_table::key_list given_up = identity().leave();
+    user_record before = std::exchange(record_, std::move(next));
     identity().enter();
+    if (address().number && !had_number) // another had it
+        before.e164.clear();
+    if (address().h323 && !had_name)
+        before.h323.clear();
     templates().inherit();
     forks().update(record_.forks);
     object().update();
@@ -136,6 +141,7 @@ void pbx_user::apply(user_record next, source from) {
         provision_all();
     if (from == source::directory || record_.devices != before.devices)
         pbx_.registrations().follow_devices(*this);
+    pbx_.users().hand_on(given_up);
 }
 
 void pbx_user::template_changed() {
@@ -166,7 +172,7 @@ void pbx_user::release(with_registrations what) {
         pbx_.registrations().release(*this);
 }
 
-void pbx_user::end() {
+user_table::key_list pbx_user::end() {
     ending_ = true;
     if (pseudo())
         pseudo()->release();
@@ -182,8 +188,8 @@ void pbx_user::end() {
     parts_->places.end();
     forks().update({});
     templates().end();
-    identity().leave();
     *self_ = nullptr;
+    return identity().leave();
 }
 
 } // namespace tarv_os

@@ -5,6 +5,7 @@
 #include "common/pbx/named_table.h"
 #include "common/pbx/pbx_observers.h"
 #include "common/pbx/record/user_record.h"
+#include "common/pbx/users/user_table.h"
 
 namespace tarv_os {
 
@@ -93,7 +94,7 @@ public:
 
     enum class with_registrations : bool { no, yes };
     void release(with_registrations what); // his calls
-    void end();                            // for the user_table
+    user_table::key_list end();            // for the user_table: gives the keys others wait for
 
 private:
     struct parts;

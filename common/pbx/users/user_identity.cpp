@@ -4,13 +4,12 @@
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/users/pbx_user.h"
-#include "common/pbx/users/user_table.h"
 
 namespace tarv_os {
 
 void user_identity::enter() {
     const user_record& record = user_.record();
-    entered_ = whole_ = true;
+    entered_ = true;
     fault_.clear();
     address_ = {.cn = record.cn, .dn = text::unless_empty(record.dn)};
     pbx_.users().enter_identity(user_);
@@ -22,18 +21,47 @@ void user_identity::enter() {
     enter_number();
 }
 
-void user_identity::leave() {
+user_table::key_list user_identity::leave() {
+    user_table::key_list awaited;
     if (!std::exchange(entered_, false))
-        return;
+        return awaited;
     user_table& users = pbx_.users();
+    for (const user_table::unique_key& key : std::exchange(refused_, {}))
+        users.stop_waiting(key, user_);
+    const auto give_up = [&](user_table::unique_key key) {
+        if (key.node)
+            node_->remove_number(key.text);
+        else
+            users.leave(key.where, key.text);
+        if (users.is_awaited(key))
+            awaited.push_back(std::move(key));
+    };
     users.leave_identity(user_);
     if (!h323_.empty())
-        users.leave(user_table::index::h323, h323_);
+        give_up({index::h323, h323_});
     for (const device_record& device : devices_)
-        users.leave(user_table::index::device, device.hw);
+        give_up({index::device, device.hw});
     for (const std::string& email : emails_)
-        users.leave(user_table::index::email, email);
-    node_->remove_number(address_.number.digits());
+        give_up({index::email, email});
+    if (address_.number)
+        give_up(number_key());
+    return awaited;
+}
+
+bool user_identity::enter(index where, std::string_view name) {
+    const bool entered = pbx_.users().enter(where, name, user_);
+    if (!entered)
+        wait({where, std::string(name)});
+    return entered;
+}
+
+void user_identity::wait(user_table::unique_key key) {
+    pbx_.users().await(key, user_);
+    refused_.push_back(std::move(key));
+}
+
+user_table::unique_key user_identity::number_key() const {
+    return {.text = std::string(address_.number.digits()), .node = node_.get()};
 }
 
 void user_identity::enter_h323() {
@@ -41,7 +69,7 @@ void user_identity::enter_h323() {
     h323_.clear();
     if (name.empty())
         return;
-    if (!pbx_.users().enter(user_table::index::h323, name, user_))
+    if (!enter(index::h323, name))
         return set_fault(lib_string("duplicate h323(%s)", name));
     h323_ = name;
     address_.h323 = ucs2_text::from_utf8(name);
@@ -52,10 +80,8 @@ void user_identity::enter_devices() {
     for (device_record& device : user_.record().all_devices()) {
         // A name that he has lost is no device of his either: the other's phone would become his.
         const bool lost = h323_.empty() && device.hw == user_.record().h323;
-        if (!lost && pbx_.users().enter(user_table::index::device, device.hw, user_))
+        if (!lost && enter(index::device, device.hw))
             devices_.push_back(std::move(device));
-        else
-            whole_ = false;
     }
 }
 
@@ -65,10 +91,8 @@ void user_identity::enter_emails() {
     for (const std::string& given : user_.record().emails) {
         const std::string_view address =
             settings.has_domain ? settings.without_system_name(given) : given;
-        if (pbx_.users().enter(user_table::index::email, address, user_))
+        if (enter(index::email, address))
             emails_.emplace_back(address);
-        else
-            whole_ = false;
     }
 }
 
@@ -78,12 +102,12 @@ void user_identity::enter_number() {
     address_.set_e164(std::string_view(user_.record().e164));
     if (!address_.number.digit_count() || node_->add_number(address_.number.digits(), user_))
         return;
+    wait(number_key());
     set_fault(lib_string("duplicate number(%n)", address_.number));
     address_.number = {};
 }
 
 void user_identity::set_fault(std::string fault) {
-    whole_ = false;
     if (fault_.empty())
         fault_ = std::move(fault);
 }

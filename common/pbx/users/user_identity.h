@@ -1,9 +1,10 @@
 // The names, devices and number under which a user is found. What another has already he doesn't
-// get.
+// get, but waits for it.
 #pragma once
 
 #include "common/pbx/record/user_record.h"
 #include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/user_table.h"
 #include "common/voip/endpoint_addr.h"
 
 namespace tarv_os {
@@ -16,7 +17,7 @@ public:
 
     // By the user's present record. Location and node stay valid after leave().
     void enter();
-    void leave();
+    user_table::key_list leave(); // gives the keys that others wait for
 
     const endpoint_addr& address() const { return address_; }
     const std::string& h323() const { return h323_; }
@@ -27,13 +28,18 @@ public:
     pbx_location& node() const { return *node_; }
 
     const std::string& fault() const { return fault_; } // the first that his record has; or empty
-    bool is_whole() const { return whole_; }            // he got all that his record names
+    bool is_whole() const { return refused_.empty(); }  // he got all that his record names
 
 private:
+    using index = user_table::index;
+
     void enter_h323();
     void enter_devices();
     void enter_emails();
     void enter_number();
+    bool enter(index where, std::string_view name);
+    void wait(user_table::unique_key key);
+    user_table::unique_key number_key() const;
     void set_fault(std::string fault);
     named_ref<pbx_location> location_named(const std::string& name) const;
 
@@ -47,7 +53,7 @@ private:
     named_ref<pbx_location> node_;
     std::string fault_;
     bool entered_ = false;
-    bool whole_ = false;
+    user_table::key_list refused_;
 };
 
 } // namespace tarv_os

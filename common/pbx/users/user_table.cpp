@@ -3,6 +3,7 @@
 #include "common/lib/str.h"
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/users/pbx_location.h"
 #include "common/pbx/users/pbx_user.h"
 
 namespace tarv_os {
@@ -44,6 +45,12 @@ bool user_table::cn_order::operator()(std::string_view a, std::string_view b) co
 
 bool user_table::cn_order::operator()(std::string_view a, any_case b) const {
     return str::utf8_casecmp(a, b.cn) < 0;
+}
+
+bool user_table::key_order::operator()(const unique_key& a, const unique_key& b) const {
+    if (a.where != b.where || a.node != b.node)
+        return std::pair(a.where, a.node) < std::pair(b.where, b.node);
+    return str::utf8_casecmp(a.text, b.text) < 0;
 }
 
 user_table::user_table(pbx_api& pbx) : pbx_(pbx) {}
@@ -128,16 +135,20 @@ pbx_user& user_table::add(built_in which) {
 }
 
 void user_table::remove(pbx_user& user) {
-    if (user.ending())
-        return;
-    user.end();
-    std::ranges::replace(built_in_, &user, nullptr);
-    retire(std::move(owned_.extract(&user).mapped()));
+    if (!user.ending())
+        hand_on(end(user));
 }
 
 void user_table::remove_all() {
     while (!by_cn_.empty())
-        remove(*by_cn_.begin()->second);
+        end(*by_cn_.begin()->second);
+}
+
+user_table::key_list user_table::end(pbx_user& user) {
+    key_list given_up = user.end();
+    std::ranges::replace(built_in_, &user, nullptr);
+    retire(std::move(owned_.extract(&user).mapped()));
+    return given_up;
 }
 
 // ---- The indexes
@@ -159,6 +170,29 @@ bool user_table::enter(index where, std::string_view key, pbx_user& user) {
 
 void user_table::leave(index where, std::string_view key) {
     by_name_[static_cast<size_t>(where)].erase(std::string(key));
+}
+
+// ---- Keys that several want
+
+void user_table::await(const unique_key& key, const pbx_user& user) {
+    waiting_[key].insert(user.cn());
+}
+
+void user_table::stop_waiting(const unique_key& key, const pbx_user& user) {
+    const auto found = waiting_.find(key);
+    if (found != waiting_.end() && found->second.erase(user.cn()) && found->second.empty())
+        waiting_.erase(found);
+}
+
+void user_table::hand_on(const key_list& given_up) {
+    for (const unique_key& key : given_up) {
+        const auto waiting = waiting_.find(key);
+        if (waiting == waiting_.end() ||
+            (key.node ? key.node->find_number(key.text) : find_name(key.where, key.text)))
+            continue;
+        if (pbx_user* next = find_user_by_cn(*waiting->second.begin()))
+            next->update(user_record(next->record()));
+    }
 }
 
 } // namespace tarv_os

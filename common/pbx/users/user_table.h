@@ -6,11 +6,14 @@
 #include <map>
 #include <memory>
 #include <ranges>
+#include <set>
 #include <string>
+#include <vector>
 
 namespace tarv_os {
 
 class pbx_api;
+class pbx_location;
 class pbx_user;
 
 // The objects that a running PBX makes for itself.
@@ -19,6 +22,13 @@ enum class built_in : uint8_t { moh, http, conf, standby, master, active, unknow
 class user_table {
 public:
     enum class index : uint8_t { h323, device, email, domain };
+    // What only one can have: a name of such an index, or a number in its node.
+    struct unique_key {
+        index where{};
+        std::string text;
+        const pbx_location* node = nullptr; // of a number
+    };
+    using key_list = std::vector<unique_key>;
 
     explicit user_table(pbx_api& pbx);
     ~user_table();
@@ -55,6 +65,12 @@ public:
     bool enter(index where, std::string_view key, pbx_user& user);
     void leave(index where, std::string_view key);
 
+    // Who is refused a key waits for it, and gets it once it has been given up.
+    void await(const unique_key& key, const pbx_user& user);
+    void stop_waiting(const unique_key& key, const pbx_user& user);
+    bool is_awaited(const unique_key& key) const { return waiting_.contains(key); }
+    void hand_on(const key_list& given_up);
+
 private:
     struct without_case {
         using is_transparent = void;
@@ -68,14 +84,19 @@ private:
         bool operator()(std::string_view a, std::string_view b) const;
         bool operator()(std::string_view a, any_case b) const;
     };
+    struct key_order {
+        bool operator()(const unique_key& a, const unique_key& b) const;
+    };
     using name_index = std::map<std::string, pbx_user*, without_case>;
 
     pbx_user* find_name(index where, std::string_view name) const;
+    key_list end(pbx_user& user);
 
     pbx_api& pbx_;
     std::map<std::string, pbx_user*, cn_order> by_cn_;
     std::map<guid, pbx_user*> by_guid_;
     std::array<name_index, 4> by_name_;
+    std::map<unique_key, std::set<std::string>, key_order> waiting_; // the cns
     std::array<pbx_user*, 7> built_in_{};
     std::map<const pbx_user*, std::unique_ptr<pbx_user>> owned_;
 };

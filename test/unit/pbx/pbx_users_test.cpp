@@ -167,34 +167,6 @@ TEST(pbx_location_type, turns_options_into_its_element) {
     EXPECT_EQ(stored.encode().str(), element);
 }
 
-TEST(pbx_users, leave_to_the_first_what_two_have) {
-    pbx_rig rig("/gk-domain");
-    const user_table& users = rig.pbx().users();
-    rig.put_entry(
-        "first",
-        {{"h323", "anna"}, {"e164", "10"}, {"hw-id", "desk"}, {"email", "boss@pbx.example"}});
-    rig.put_entry("second",
-                  {{"h323", "Anna"}, {"e164", "10"}, {"hw-id", "desk"}, {"email", "boss;own"}});
-    rig.put_entry("third", {{"e164", "10"}});
-    rig.put_entry("fourth", {{"e164", "10"}, {"node", "north"}});
-
-    const user_identity& second = rig.user("second").identity();
-    EXPECT_EQ(second.fault(), "duplicate h323(Anna)");
-    EXPECT_FALSE(second.address().is_set());
-    EXPECT_TRUE(second.devices().empty());
-    EXPECT_EQ(second.emails(), std::vector<std::string>{"own"});
-    EXPECT_EQ(rig.user("third").identity().fault(), "duplicate number(10)");
-    EXPECT_EQ(rig.user("fourth").identity().fault(), "");
-
-    rig.delete_entry("second"); // takes nothing along that wasn't his
-    EXPECT_EQ(users.find_user_by_device("desk"), &rig.user("first"));
-    EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), &rig.user("first"));
-    rig.delete_entry("first");
-    EXPECT_EQ(users.find_user_by_h323("anna"), nullptr);
-    rig.put_entry("third", {{"dn", "Third"}});
-    EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), &rig.user("third"));
-}
-
 struct user_news final : pbx_user_info,
                          pbx_group_connector_info,
                          pbx_user_profile_info,
@@ -218,6 +190,49 @@ struct user_news final : pbx_user_info,
     std::string heard() { return std::exchange(notes, {}); }
     std::string notes;
 };
+
+TEST(pbx_users, leave_to_the_first_what_two_have_until_he_gives_it_up) {
+    pbx_rig rig("/gk-domain");
+    const user_table& users = rig.pbx().users();
+    rig.put_entry(
+        "first",
+        {{"h323", "anna"}, {"e164", "10"}, {"hw-id", "desk"}, {"email", "boss@pbx.example"}});
+    rig.put_entry("second",
+                  {{"h323", "Anna"}, {"e164", "10"}, {"hw-id", "desk"}, {"email", "boss;own"}});
+    rig.put_entry("third", {{"e164", "10"}});
+    rig.put_entry("fourth", {{"e164", "10"}, {"node", "north"}});
+
+    const user_identity& second = rig.user("second").identity();
+    EXPECT_EQ(second.fault(), "duplicate h323(Anna)");
+    EXPECT_FALSE(second.address().is_set());
+    EXPECT_TRUE(second.devices().empty());
+    EXPECT_EQ(second.emails(), std::vector<std::string>{"own"});
+    EXPECT_EQ(rig.user("third").identity().fault(), "duplicate number(10)");
+    EXPECT_EQ(rig.user("fourth").identity().fault(), "");
+
+    rig.delete_entry("second"); // takes nothing along that wasn't his
+    EXPECT_EQ(users.find_user_by_device("desk"), &rig.user("first"));
+    EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), &rig.user("first"));
+    rig.put_entry("zoe", {{"h323", "ANNA"}, {"hw-id", "desk"}, {"email", "boss"}});
+    user_news zoe;
+    rig.user("zoe").add_config_info(zoe);
+    rig.delete_entry("first");
+    const pbx_user *third = &rig.user("third"), *heiress = &rig.user("zoe");
+    EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), third);
+    EXPECT_EQ(third->identity().fault(), "");
+    EXPECT_EQ(users.find_user_by_h323("anna"), heiress);
+    EXPECT_EQ(users.find_user_by_device("desk"), heiress);
+    EXPECT_EQ(users.find_user_by_email("boss"), heiress);
+    EXPECT_EQ(zoe.heard(), "config");
+
+    // Two exchange their numbers, one after the other.
+    rig.put_user("dora", "20");
+    rig.put_entry("third", {{"e164", "20"}});
+    EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), nullptr);
+    rig.put_entry("dora", {{"e164", "10"}});
+    EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), &rig.user("dora"));
+    EXPECT_EQ(rig.pbx().numbers().find_user_by_number("20"), third);
+}
 
 TEST(pbx_users, see_the_calls_of_the_groups_in_which_they_are_active) {
     const std::string active = "<grp name='sales' mode='active'/>", passive = "<grp name='sales'/>";
