@@ -79,18 +79,23 @@ std::vector<filter_record> filter_table::records() const {
     return all;
 }
 
-void filter_table::add_destinations(filter_record& to, const filter_record& from) const {
+void filter_table::add_destinations(filter_record& to, const filter_record& from) {
     for (const destination& added : from.destinations)
         add_destination(to.destinations, added);
 }
 
-void filter_table::add_destination(std::vector<destination>& to, const destination& added) const {
+// The order is the same whatever the conditions say now, and nothing is dropped for the sake of one
+// that may be off.
+void filter_table::add_destination(std::vector<destination>& to, const destination& added) {
     const size_t length = added.pattern.size();
     const auto covers = [&](const destination& each) {
         return prefix_of_pattern(each.pattern).size() <= length &&
                fits_pattern(each.pattern, added.pattern);
     };
-    auto at = std::ranges::find_if(to, [&](auto& each) { return covers(each) && is_on(each); });
+    const auto hides = [&](const destination& each) {
+        return covers(each) && (each.condition.name.empty() || each.pattern.size() <= length);
+    };
+    auto at = std::ranges::find_if(to, hides);
     if (at != to.end() && at->pattern.size() >= length) {
         if (length && length < at->pattern.size())
             return;

@@ -37,7 +37,7 @@ public:
 
     std::vector<filter_record> records() const; // in the order of their names
     // Puts each destination in front of those that would hide it; one that can't count is dropped.
-    void add_destinations(filter_record& to, const filter_record& from) const;
+    static void add_destinations(filter_record& to, const filter_record& from);
 
 private:
     using destination = filter_record::destination;
@@ -45,7 +45,7 @@ private:
     using visits = std::vector<std::pair<const pbx_filter*, size_t>>; // with the digits left
 
     verdict judge(std::string_view name, std::string_view digits, visits& seen) const;
-    void add_destination(std::vector<destination>& to, const destination& added) const;
+    static void add_destination(std::vector<destination>& to, const destination& added);
     bool is_on(const destination& each) const;
 
     bool_finder value_of_;

@@ -172,6 +172,33 @@ TEST_F(pbx_administration, filters_and_networks_keep_each_other) {
     EXPECT_TRUE(vars.value("PBX0", "PWD").starts_with("master"));
 }
 
+TEST_F(pbx_administration, conditions_of_a_filter_change_neither_its_order_nor_lose_a_rule) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"<dest e164='0' next='ok' bool='office'/><dest e164='00' next='nok'/>", "0049711",
+         "barred barred "},
+        {"<dest e164='0..' next='ok' bool='office'/><dest e164='0' next='nok'/>", "0711123",
+         "allowed barred "},
+    };
+    set_password();
+    const auto set_office = [&](bool on) {
+        put_user("office", "7", {lib_string("<pseudo type='bool' bool-man='%u'/>", on ? 1 : 2)});
+        run_for(1);
+    };
+    for (const auto& [rules, number, with_office_on_and_off] : cases)
+        for (const bool on_when_saved : {false, true}) {
+            set_office(on_when_saved);
+            admin.command(lib_string("<add><filter name='f'>%s</filter></add>", rules));
+            std::string judged;
+            for (const bool on : {true, false}) {
+                set_office(on);
+                judged += pbx().filters().allows("f", party_number::from_text(number)) ? "allowed "
+                                                                                       : "barred ";
+            }
+            EXPECT_EQ(judged, with_office_on_and_off) << rules << on_when_saved;
+            admin.command("<del><filter name='f'/></del>");
+        }
+}
+
 TEST_F(pbx_administration, a_message_to_an_endpoint_is_answered_by_it) {
     const pbx_phone phone = add_phone("anna", "10");
     EXPECT_EQ(admin.command("<client cn='anna' addr='192.0.2.1'>x</client>"),
