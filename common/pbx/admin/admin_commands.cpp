@@ -133,7 +133,8 @@ static const char* client_command(pbx_api& pbx, soap_http_session& session,
         return admin_reply::parameters_missing;
 
     for (pbx_registration* registration : user->registrations().all()) {
-        if (addr && str::to_ip(addr).address != registration->endpoint().addr)
+        if (registration->from() != pbx_registration::origin::endpoint || // has no way to answer
+            (addr && str::to_ip(addr).address != registration->endpoint().addr))
             continue;
         registration->await_answer(session);
         registration->send(ras_event_non_standard_info{.context = registration->reference(),

@@ -1,9 +1,11 @@
 #include "common/pbx/registrar/pbx_registration.h"
 
+#include "common/pbx/admin/admin_request.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/protocol/soap/soap_appl.h"
 
 namespace tarv_os {
 
@@ -23,6 +25,17 @@ void pbx_registration::send(event e) const {
         interface_->send_ras(std::move(e));
     else
         user_->pbx().own_serial().send(sig_.get(), std::move(e));
+}
+
+void pbx_registration::await_answer(serial& session) {
+    answer({});
+    awaiting_ = &session;
+}
+
+void pbx_registration::answer(std::string_view data) {
+    soap_http_session::send_response(
+        std::exchange(awaiting_, {}),
+        packet(data.empty() ? std::string_view(admin_reply::parameters_missing) : data));
 }
 
 std::string pbx_registration::ep_xml() const {

@@ -55,9 +55,10 @@ public:
     std::string ep_xml() const;
     std::string product_xml() const;
 
-    // The SOAP connection that its next RAS_NON_STANDARD_INFO answers.
-    void await_answer(serial& session) { awaiting_ = &session; }
-    serial_ref take_awaiting() { return std::exchange(awaiting_, {}); }
+    // The SOAP connection that its next RAS_NON_STANDARD_INFO answers. Who waited until now hears
+    // that no answer comes, as with an empty one.
+    void await_answer(serial& session);
+    void answer(std::string_view data);
 
     // For the registrar.
     void refresh(pbx_user& user, registered_endpoint endpoint);

@@ -51,6 +51,7 @@ pbx_registration& registrar::make(origin from, pbx_user& user, voip_interface* i
 void registrar::remove(pbx_registration& registration) {
     if (auto owned = by_reference_.extract(registration.reference())) {
         retire(std::move(owned.mapped()));
+        registration.answer({});
         unfile(registration);
     }
 }

@@ -8,7 +8,6 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_profiles.h"
-#include "common/protocol/soap/soap_appl.h"
 
 namespace tarv_os {
 
@@ -107,7 +106,7 @@ void registrar::on_unregistration(ras_event_unregistration& e, voip_interface& i
 
 void registrar::on_non_standard_info(ras_event_non_standard_info& e, voip_interface& interface) {
     if (pbx_registration* registration = find_endpoint(e.context, interface))
-        soap_http_session::send_response(registration->take_awaiting(), packet(text_in(e.data)));
+        registration->answer(text_in(e.data));
 }
 
 void registrar::on_data(ras_event_tarvelonics_data& e, voip_interface& interface) {

@@ -209,6 +209,17 @@ TEST_F(pbx_administration, a_message_to_an_endpoint_is_answered_by_it) {
     stack().gatekeeper.send_bound(ras_event_non_standard_info{phone.reference, octets("<done/>")});
     EXPECT_EQ(admin.replies(), "<done/>");
 
+    // Or by the PBX, when nothing will come.
+    pbx_admin_client other(*this);
+    EXPECT_EQ(admin.command("<client cn='anna'>x</client>"), "");
+    EXPECT_EQ(other.command("<client cn='anna'>y</client>"), "");
+    EXPECT_EQ(admin.replies(), error("parameters missing"));
+    stack().gatekeeper.send_bound(ras_event_non_standard_info{phone.reference}); // a SIP phone
+    EXPECT_EQ(other.replies(), error("parameters missing"));
+    EXPECT_EQ(other.command("<client cn='anna'>z</client>"), "");
+    stack().unregister(phone.reference);
+    EXPECT_EQ(other.replies(), error("parameters missing"));
+
     set_password();
     admin.command("<add><user cn='Ben' h323='ben' pwd='s4'/></add>");
     pbx_admin_client ben(*this, "ben", "s4");

@@ -66,7 +66,7 @@ void client_watch::on_info(uint16_t number, const ras::info_response& response) 
         return;
     rest();
     h323_gk_user* owner = client_.place.owner;
-    if (!std::exchange(command_, {}).empty() && response.own_data && owner)
+    if (!std::exchange(command_, {}).empty() && owner) // another make's device answers nothing
         owner->send_bound(
             ras_event_non_standard_info{client_.place.reference, octets(response.own_data.str())});
 }

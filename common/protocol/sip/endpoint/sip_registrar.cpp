@@ -44,6 +44,7 @@ void sip_registrar::serial_event(serial*, event& e) {
     using self = sip_registrar;
     using to = sip_registration;
     dispatch<&self::on_start, &self::on_stop, &self::on_set_id, &self::on_verify, &self::on_data,
+             &self::on_command,
              &self::pass_on<ras_event_discovery_confirm, &to::discovery_confirmed>,
              &self::pass_on<ras_event_discovery_reject, &to::discovery_rejected>,
              &self::pass_on<ras_event_registration_confirm, &to::registration_confirmed>,
@@ -97,6 +98,11 @@ void sip_registrar::on_data(ras_event_tarvelonics_data& e) {
         .call_id = sip_make_call_id(client->local().addr),
     };
     client->new_request().xmit_options_request(dialog, sip_own_data_body(e));
+}
+
+// SIP has no such message, so the answer is empty.
+void sip_registrar::on_command(ras_event_non_standard_info& e) {
+    send_bound(ras_event_non_standard_info{.context = e.context});
 }
 
 } // namespace tarv_os

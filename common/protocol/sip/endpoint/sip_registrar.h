@@ -41,6 +41,7 @@ private:
     void on_set_id(ras_event_set_gk_id& e);
     void on_verify(ras_event_registration_verify& e);
     void on_data(ras_event_tarvelonics_data& e);
+    void on_command(ras_event_non_standard_info& e);
     template <class Answer, void (sip_registration::*Handler)(const Answer&)>
     void pass_on(Answer& answer);
     void leave_port();

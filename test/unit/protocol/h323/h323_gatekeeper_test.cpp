@@ -182,7 +182,10 @@ TEST_F(h323_gatekeeper, two_users_may_choose_the_same_reference_and_may_go_first
     other.send(1, rrq);
     EXPECT_EQ(last_ras<ras::registration_confirm>().endpoint_id.utf8(), "00000002");
     second.tell(ras_event_non_standard_info{1, octets("?")});
-    EXPECT_TRUE(std::holds_alternative<ras::info_request>(other.take().body));
+    const ras_message question = other.take();
+    EXPECT_TRUE(std::holds_alternative<ras::info_request>(question.body));
+    other.send(question.number, ras::info_response{.endpoint_id = {u"00000002"}});
+    EXPECT_EQ(second.last<ras_event_non_standard_info>().data.size(), 0u);
 
     second.tell(ras_event_stop{});
     second.line->close();

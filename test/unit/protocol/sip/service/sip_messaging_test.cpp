@@ -128,6 +128,10 @@ TEST(sip_options, a_phone_asks_for_media_and_exchanges_data_with_the_call_layer)
     EXPECT_EQ(options.line(), "OPTIONS sip:100@10.0.0.9 SIP/2.0");
     EXPECT_EQ(options.header("Content-Type") + " " + options.body(),
               "tarvelonics/data;cmd=\"13\" down");
+
+    rig.gatekeeper.heard();
+    rig.gatekeeper.tell(ras_event_non_standard_info{7, octets("?")}); // not by SIP
+    EXPECT_EQ(rig.gatekeeper.heard(), "RAS_NON_STANDARD_INFO");
 }
 
 std::string remote_control(const std::string& kind, const std::string& inside) {
