@@ -89,7 +89,8 @@ const char* call_state_name(call_state state) {
 }
 
 bool shows_remote_party(const pbx_connector_api& leg) {
-    return !leg.state().to_endpoint() || !leg.parties().remote.number.is_restricted() ||
+    const bool may_be_withheld = leg.state().to_endpoint() || leg.state().is_parked();
+    return !may_be_withheld || !leg.parties().remote.number.is_restricted() ||
            leg.pbx().settings().int_no_clir;
 }
 

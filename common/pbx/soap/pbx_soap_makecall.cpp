@@ -45,6 +45,8 @@ pbx_soap_call* pbx_soap_makecall::hand_over(const leg_start& start) {
         setup.cdpn.append(party_number(party_number::unknown, early_digits_));
     if (std::vector<event>* facilities = start.facilities) {
         erase_facilities<fty_event_ct_setup>(*facilities);
+        if (wish_.source.is_restricted())
+            erase_facilities<fty_event_name_identification>(*facilities);
         if (wish_.rc)
             facilities->push_back(soap_remote_control(wish_.rc));
         if (wish_.no_diversion)

@@ -144,6 +144,18 @@ TEST_F(client_calls, keep_their_number_while_they_are_parked) {
     EXPECT_TRUE(of_carol.updates().ends_with(parked));
 }
 
+TEST_F(client_calls, keep_a_withheld_caller_unknown_while_he_is_parked) {
+    sig_event_setup setup = pbx_phone::setup_to("20");
+    setup.cgpn = party_number::from_text("R");
+    const fake_call_ptr out = anna.dial(std::move(setup));
+    bob.call()->answer();
+    forget_updates();
+    play(of_bob, {{"call-park",
+                   {{"id", "0"}},
+                   "<update-call id='0' state='disconnecting' cause='26'/>"
+                   "<update-call id='0' state='parked'/><update-call id='0' state='parked'/>"}});
+}
+
 TEST_F(client_calls, are_steered_at_the_phone) {
     sig_event_setup setup = pbx_phone::setup_to("20");
     setup.cgpn = party_number::from_text("R");

@@ -105,6 +105,17 @@ TEST_F(pbx_soap, a_call_that_the_phone_places_keeps_its_handle) {
         EXPECT_EQ(each, handle);
 }
 
+TEST_F(pbx_soap, a_withheld_caller_has_no_name_either) {
+    ask("UserCall", of_anna + "<e164>20</e164><srce164>R</srce164>");
+    anna.call()->answer();
+    const fake_call_ptr out = anna.dial("20"), in = bob.call();
+    ASSERT_TRUE(in);
+    EXPECT_TRUE(in->setup().cgpn.is_restricted());
+    EXPECT_FALSE(in->setup().source_email);
+    EXPECT_FALSE(find_facility<fty_event_name_identification>(
+        fty_packets_to_events(in->setup().facilities)));
+}
+
 TEST_F(pbx_soap, a_refused_or_abandoned_order_ends) {
     ask("UserCall", of_anna + "<e164>20</e164>");
     anna.call()->hang_up(17);
