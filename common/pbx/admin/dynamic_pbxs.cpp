@@ -35,10 +35,15 @@ struct dynamic_pbx {
     std::string options;
 };
 
+// The whole key of the variable that has the options of an instance.
+static std::string options_key(std::string_view parent, const std::string& instance) {
+    return lib_string("%s/%s", parent, instance);
+}
+
 template <class Visit>
 static void for_each_dynamic_pbx(pbx_api& parent, Visit visit) {
     const std::string name = parent.module().instance_name();
-    const std::string prefix = name + "/" + name + "-";
+    const std::string prefix = options_key(name, name + "-");
     for_each_variable(prefix, [&](const vars_record& found) {
         const std::string id(found.name.view().substr(prefix.size()));
         visit(dynamic_pbx{id, name + "-" + id, std::string(found.str())});
@@ -105,13 +110,13 @@ const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_vi
     if (const char* fault = fault_of_id(id))
         return fault;
     const char* name = parent.module().instance_name();
-    const std::string instance = lib_string("%s-%s", name, id);
+    const std::string instance = lib_string("%s-%s", name, id), key = options_key(name, instance);
     if (is_switched_on(instance)) // it would lose its options
         return "Id already in use";
     if (!the_vars)
         return nullptr;
-    the_vars->create_text(name, instance.c_str(), -1, lib_string("/gk-id %E", system_name));
-    if (const auto stored = the_vars->read(name, instance.c_str()))
+    the_vars->create_text(key.c_str(), nullptr, -1, lib_string("/gk-id %E", system_name));
+    if (const auto stored = the_vars->read(key.c_str(), nullptr))
         start_instance(parent, {std::string(id), instance, std::string(stored->str())});
     return nullptr;
 }
@@ -121,7 +126,7 @@ void delete_dynamic_pbx(pbx_api& parent, std::string_view id) {
     const std::string instance = lib_string("%s-%s", name, id);
     if (id.empty() || fault_of_id(id) || !the_vars || the_vars->read(instance.c_str(), "STATE"))
         return; // while it runs, the variable "STATE" is there
-    the_vars->remove(name, instance.c_str());
+    the_vars->remove(options_key(name, instance).c_str(), nullptr);
     for_each_variable(instance + "/",
                       [](const vars_record& own) { the_vars->remove(own.name.c_str(), nullptr); });
     for (const char* context : {"cn=", "cn=K"})
@@ -208,8 +213,8 @@ static std::string changed_options(std::string stored, arguments line) {
 void store_dynamic_options(pbx_api& own, serial& admin, serial* sender,
                            const module_event_config& e) {
     const std::string instance = own.module().instance_name();
-    const std::string parent = instance.substr(0, instance.rfind('-'));
-    const auto stored = the_vars ? the_vars->read(parent.c_str(), instance.c_str()) : std::nullopt;
+    const std::string key = options_key(instance.substr(0, instance.rfind('-')), instance);
+    const auto stored = the_vars ? the_vars->read(key.c_str(), nullptr) : std::nullopt;
     std::string text = e.data.str();
     const command_words cut = lib_tokenize(text.data(), max_option_words);
     const arguments line = cut.words;
@@ -218,7 +223,7 @@ void store_dynamic_options(pbx_api& own, serial& admin, serial* sender,
         admin.send(*sender, module_event_update{
                                 packet(start_line(own, instance, std::string(stored->str())))});
     else if (stored && line.size() >= 2 && (verb == "add" || verb == "rem"))
-        the_vars->create_text(parent.c_str(), instance.c_str(), -1,
+        the_vars->create_text(key.c_str(), nullptr, -1,
                               changed_options(std::string(stored->str()), line));
     admin.send(*sender, module_event_config_result{.context = e.context});
 }
