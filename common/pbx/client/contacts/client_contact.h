@@ -14,6 +14,7 @@ public:
     pbx_client_contact(pbx_client_session& session, contact_record record);
     ~pbx_client_contact();
 
+    uint16_t id() const { return record_.id; }
     void change(contact_record record);
     client_contact_calls& calls() { return calls_; }
 

@@ -11,7 +11,9 @@ namespace tarv_os {
 
 pbx_client_contacts::pbx_client_contacts(pbx_client_session& session) : session_(session) {}
 
-pbx_client_contacts::~pbx_client_contacts() = default;
+pbx_client_contacts::~pbx_client_contacts() {
+    remove_all();
+}
 
 constexpr uint16_t no_entry = 0;
 
@@ -35,7 +37,7 @@ void pbx_client_contacts::observe() {
 
 void pbx_client_contacts::select(uint16_t profile) {
     profile_ = profile;
-    contacts_.clear();
+    remove_all();
     report_profiles();
     const user_profiles& profiles = session_.user().profiles();
     if (const profile_record* selected = profiles.find(profile))
@@ -69,13 +71,18 @@ void pbx_client_contacts::profile_removed(uint16_t profile) {
 // ---- Contacts
 
 pbx_client_contact* pbx_client_contacts::find(uint16_t contact) const {
-    const auto found = contacts_.find(contact);
-    return found == contacts_.end() ? nullptr : found->second.get();
+    const auto found = std::ranges::find(contacts_, contact, &pbx_client_contact::id);
+    return found == contacts_.end() ? nullptr : found->get();
 }
 
 void pbx_client_contacts::add(const contact_record& contact) {
     if (!find(contact.id))
-        contacts_[contact.id] = std::make_unique<pbx_client_contact>(session_, contact);
+        contacts_.push_back(std::make_unique<pbx_client_contact>(session_, contact));
+}
+
+void pbx_client_contacts::remove_all() {
+    while (!contacts_.empty())
+        contacts_.pop_front();
 }
 
 void pbx_client_contacts::contact_added(uint16_t profile, uint16_t contact) {
@@ -92,7 +99,7 @@ void pbx_client_contacts::contact_changed(uint16_t profile, uint16_t contact) {
 
 void pbx_client_contacts::contact_removed(uint16_t profile, uint16_t contact) {
     if (profile == profile_)
-        contacts_.erase(contact);
+        std::erase_if(contacts_, [&](const auto& each) { return each->id() == contact; });
 }
 
 void pbx_client_contacts::contacts_full(bool full) {

@@ -30,12 +30,13 @@ private:
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override;
 
     void add(const contact_record& contact);
+    void remove_all();
     void report_profiles() const;
     void report_presence(const std::vector<fty_event_presence_notify>& entries) const;
 
     pbx_client_session& session_;
     uint16_t profile_ = 0;
-    std::map<uint16_t, std::unique_ptr<pbx_client_contact>> contacts_;
+    std::list<std::unique_ptr<pbx_client_contact>> contacts_; // in the order of the profile
     bool full_ = false;
     bool has_im_presence_ = false; // an activity or a note for his chats
     monitor_handle own_presence_;

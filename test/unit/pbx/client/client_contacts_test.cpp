@@ -172,6 +172,21 @@ TEST(client_contacts, all_grants_that_count_are_shown) {
                  "<allow name='bob' dialog='true'/></allow-result>"}});
 }
 
+TEST(client_contacts, a_profile_leaves_in_its_order) {
+    client_rig rig;
+    rig.add_account("anna", "10", "",
+                    {"<profile id='1' name='a'><c id='3' num='1' ext='tel'/>"
+                     "<c id='1' num='2' ext='tel'/><c id='2' num='3' ext='tel'/></profile>",
+                     "<profile id='2' name='b'/>"});
+    pbx_client_app anna(rig, "anna");
+    anna.updates();
+    play(anna, {{"profile-select",
+                 {{"id", "2"}},
+                 "<remove-contact id='3'/><remove-contact id='1'/><remove-contact id='2'/>"
+                 "<update-profiles><profile id='1' name='a'/>"
+                 "<profile id='2' name='b' active='true'/></update-profiles>"}});
+}
+
 TEST(client_contacts, the_client_hears_when_the_lists_are_full) {
     client_rig rig("", "/disable-presence");
     std::string profile = "<profile id='1' name='.'><c id='1' num='10'/>";
