@@ -55,6 +55,9 @@ struct pbx_object_update {
     list<std::string> rep;
     list<std::string> phys;
 
+    // How a form has written elements of these lists, by their usual texts.
+    std::map<std::string, std::string> elements;
+
     // All but the password. `inherited` is what the record's templates give it.
     void apply_to(user_record& record, const user_settings& inherited) const;
 };

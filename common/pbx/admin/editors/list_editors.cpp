@@ -15,16 +15,22 @@ struct list_form {
     const char* error = nullptr;
     form_entry given; // for the entry that is being described
     std::optional<xml_io> diversion;
-    std::vector<contact_record> contacts;
+    std::vector<contact_record> contacts; // of the profile that is being described
+    std::string contact_elements;
     form_entry last_fork;
 };
 
+// Returns the element. The directory gets it as it is written here.
+template <class Record>
+std::string add_element(list_form& form, std::vector<Record>& list, std::string element) {
+    list.push_back(Record::read_xml(stored_xml(element).root()));
+    form.update.elements.insert_or_assign(xml_text_of(list.back()), element);
+    return element;
+}
+
 template <class Record, class Fill>
-Record read_entry(const char* name, Fill fill, std::string* echo = nullptr) {
-    const std::string element = xml_text_of([&](xml_body_node top) { fill(top.add(name)); });
-    if (echo)
-        *echo += element;
-    return Record::read_xml(stored_xml(element).root());
+std::string add_entry(list_form& form, std::vector<Record>& list, const char* name, Fill fill) {
+    return add_element(form, list, xml_text_of([&](xml_body_node top) { fill(top.add(name)); }));
 }
 
 void write_condition(const form_entry& given, xml_body_node element) {
@@ -48,24 +54,26 @@ uint16_t id_for_new(const std::vector<Record>& others, std::string_view given) {
 
 // ---- Groups
 
-void close_group(list_form& form, std::string* echo) {
+std::string close_group(list_form& form) {
     form_entry& given = form.given;
+    std::string element;
     const auto write = [&](xml_body_node grp) {
         grp.attribute("name", given["grp-name"])
             .attribute("mode", given["grp-active"] == "on" ? "active" : nullptr)
             .text_if_any("dyn", given["grp-dyn"]);
     };
     if (!given["grp-name"].empty())
-        form.update.groups->push_back(read_entry<membership_record>("grp", write, echo));
+        element = add_entry(form, *form.update.groups, "grp", write);
     given.forget({"grp-name", "grp-active"});
+    return element;
 }
 
 void close_old_group(list_form& form) {
-    close_group(form, &form.echo);
+    form.echo += close_group(form);
 }
 
 void close_new_group(list_form& form) { // the row for a further one stays empty
-    close_group(form, nullptr);
+    close_group(form);
 }
 
 // ---- Diversions
@@ -96,11 +104,8 @@ void add_diversion_source(list_form& form) {
 }
 
 void close_diversion(list_form& form) {
-    if (form.diversion) {
-        const std::string element = form.diversion->encode().str();
-        form.echo += element;
-        form.update.diversions->push_back(diversion_record::read_xml(stored_xml(element).root()));
-    }
+    if (form.diversion)
+        form.echo += add_element(form, *form.update.diversions, form.diversion->encode().str());
     form.diversion.reset();
     form.given.forget();
 }
@@ -121,7 +126,7 @@ void close_fork(list_form& form) {
         given.write(fork, {"min", "max"});
     };
     if (given.has_one_of({"e164", "h323", "mobility"}))
-        form.update.forks->push_back(read_entry<fork_record>("fork", write, &form.echo));
+        form.echo += add_entry(form, *form.update.forks, "fork", write);
     form.last_fork = std::exchange(given, {});
 }
 
@@ -135,19 +140,21 @@ void close_contact(list_form& form) {
         given.write_flags(contact, {"pr", "di"}, "contact.");
     };
     if (given.has_one_of({"contact.name", "contact.num"}))
-        form.contacts.push_back(read_entry<contact_record>("c", write));
+        form.contact_elements += add_entry(form, form.contacts, "c", write);
     given.forget_all_but({"id", "name"});
 }
 
 void close_profile(list_form& form) {
     std::vector<profile_record>& profiles = *form.update.profiles;
-    if (!form.given["name"].empty()) {
-        profiles.push_back({.id = id_for_new(profiles, form.given["id"]),
-                            .name = std::string(form.given["name"]),
-                            .contacts = std::move(form.contacts)});
-        form.echo += xml_text_of(profiles.back());
-    }
+    const auto write = [&](xml_body_node profile) {
+        profile.number_attribute("id", id_for_new(profiles, form.given["id"]))
+            .attribute("name", form.given["name"])
+            .add_xml(form.contact_elements);
+    };
+    if (!form.given["name"].empty())
+        form.echo += add_entry(form, profiles, "profile", write);
     form.contacts.clear();
+    form.contact_elements.clear();
     form.given.forget();
 }
 
@@ -167,7 +174,7 @@ void close_allow(list_form& form) {
         given.write_flags(allow, {"presence", "act", "dialog", "ids", "otf", "note"}, "allow.");
     };
     if (!given["allow.name"].empty())
-        form.update.allows->push_back(read_entry<allow_record>("allow", write, &form.echo));
+        form.echo += add_entry(form, *form.update.allows, "allow", write);
     form.given.forget();
 }
 
@@ -205,7 +212,7 @@ void close_presence(list_form& form) {
     if (std::ranges::count(entries, contact, &presence_record::contact))
         form.error = "Duplicate contact";
     else if (!contact.empty() && entries.size() < max_entries)
-        entries.push_back(read_entry<presence_record>("presence", write, &form.echo));
+        form.echo += add_entry(form, entries, "presence", write);
     form.given.forget();
 }
 
@@ -217,7 +224,7 @@ void close_wakeup(list_form& form) {
                          {"h", "m", "s", "name", "num", "retry", "mult", "bool", "bool-not"});
     };
     if (form.given.has_one_of({"h", "m", "s"}))
-        form.update.wakeups->push_back(read_entry<wakeup_record>("wakeup", write, &form.echo));
+        form.echo += add_entry(form, *form.update.wakeups, "wakeup", write);
     form.given.forget();
 }
 

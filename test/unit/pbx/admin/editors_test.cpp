@@ -5,6 +5,7 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
 #include "common/protocol/kerberos/kerberos_event.h"
+#include "common/protocol/ldap/ldap_api.h"
 #include "test/unit/rig/web_admin_client.h"
 
 #include <gtest/gtest.h>
@@ -99,6 +100,30 @@ TEST_F(admin_editors, lists_posted_back_change_nothing) {
         EXPECT_EQ(error_of(who + form + " /save Apply"), "");
         EXPECT_EQ(exported("anna"), before);
         delete_entry("anna");
+    }
+}
+
+TEST_F(admin_editors, the_directory_gets_each_element_as_the_form_has_it) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"submit-forks /e164 0170 /bool night /mobility gsm /hw m1 /gsm on /min 5 /fork",
+         R"(<fork e164="0170" bool="night" mobility="gsm" hw="m1" gsm="true" min="5"/>)"},
+        {"submit-profiles /contact.id 1 /contact.num 5 /contact.ext %22x%3E /contact /name a "
+         "/profile",
+         R"(<profile id="1" name="a"><c id="1" num="5" ext="&quot;x&gt;"/></profile>)"},
+        {"submit-allows /allow.name bob /allow.presence on /allow.act on /allow.note on /allow",
+         R"(<allow name="bob" _online="true" presence="true" act="true" note="true"/>)"},
+        {"submit-wakeup /h 07 /m 30 /mult on /wakeup", R"(<wakeup h="07" m="30" mult="on"/>)"},
+    };
+    event_recorder<> directory;
+    directory.partner =
+        modman::find_interface<ldapapi>("PBX0-DIR")->create_conn({.user = &directory});
+    directory.tell(ldap_event_bind{.dn = "cn=PBX0"});
+    put_user("anna", "10");
+    for (const auto& [form, stored] : cases) {
+        EXPECT_EQ(submit(std::string(form) + " /cn anna"), form_done);
+        directory.tell(ldap_event_search{.base = ldap_dn_of("anna"), .filter = "(cn=*)"});
+        const ldap_entry& anna = directory.last<ldap_event_search_result>().entries.at(0);
+        EXPECT_TRUE(std::ranges::count(anna.values("pbx"), stored)) << stored;
     }
 }
 
