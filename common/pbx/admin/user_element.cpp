@@ -183,9 +183,9 @@ void user_writer::write_lists() {
         entry.write_xml(element_);
     }
     write_each(record_.wakeups);
-    // An export without the devices of a trunk would lose its gateways.
     if (const auto* handler = user_.object().handler();
-        !handler || !handler->common().hides_devices || user_.kind() == user_kind::gateway)
+        !handler || !handler->common().hides_devices ||
+        (how_.exported && user_.kind() == user_kind::gateway))
         write_each(is_stored() ? record_.all_devices() : user_.identity().devices());
     if (!record_.phone.empty())
         element_.add_xml(!how_.single                        ? "<phone/>"
@@ -262,7 +262,9 @@ void write_registrations_xml(packet& out, const pbx_user& user, const user_listi
 }
 
 void write_export_xml(packet& out, const pbx_user& user, with_secrets secrets) {
-    write_user_xml(out, user, {.view = user_view::stored, .single = true, .secrets = secrets});
+    write_user_xml(
+        out, user,
+        {.view = user_view::stored, .single = true, .exported = true, .secrets = secrets});
 }
 
 packet groups_xml(const pbx_user& user) {

@@ -21,7 +21,8 @@ enum class user_view : uint8_t {
 
 struct user_listing {
     user_view view = user_view::effective;
-    bool single = false; // he is asked for alone, and shown with more detail
+    bool single = false;   // he is asked for alone, and shown with more detail
+    bool exported = false; // nothing may be lost, not even the devices of a trunk
     with_secrets secrets = with_secrets::no;
     std::string_view sort;  // the attribute that `sort` repeats, or "pseudo/type"
     std::string_view hw_id; // he is seen from that device, and stays without name

@@ -113,11 +113,12 @@ bool pbx_trunk_call::divert_failure(const cause_ie& cause) {
         return divert_once(for_incomplete, config().incomplete, reason_unknown);
     if (is_from_remote_private_network(cause))
         return false;
-    if (cause.is(cause_user_busy) || cause.is(cause_call_rejected)) {
+    if (cause.is(cause_user_busy)) {
         const bool rejected =
             leg()->state().has_seen(call_message::r_alert) && config().rej.is_set();
         return divert_once(for_busy, rejected ? config().rej : config().busy, reason_unknown);
     }
+    // The PBX says the latter of a user without a phone.
     return (cause.is(cause_no_user_responding) || cause.is(cause_subscriber_absent)) &&
            divert_once(for_no_resp, config().no_resp, reason_unknown);
 }

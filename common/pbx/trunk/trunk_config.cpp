@@ -20,14 +20,14 @@ struct trunk_attribute {
     std::string trunk_config::*value = nullptr;
 };
 
-constexpr trunk_attribute trunk_attributes[] = {
+constexpr auto trunk_attributes = std::to_array<trunk_attribute>({
     {"int-loopback", trunk_attribute::if_true, &trunk_config::int_loopback},
     {"fake-conn", trunk_attribute::if_true, &trunk_config::fake_conn},
     {"auto-hangup", trunk_attribute::if_true, &trunk_config::auto_hangup},
+    {"no-resp-time", trunk_attribute::any_text, nullptr, &trunk_config::no_resp_time},
     {"reroute", trunk_attribute::if_present, &trunk_config::reroute},
     {"diverting", trunk_attribute::if_present, &trunk_config::diverting},
     {"restricted", trunk_attribute::if_present, &trunk_config::restricted},
-    {"no-resp-time", trunk_attribute::any_text, nullptr, &trunk_config::no_resp_time},
     {"out-cgpn", trunk_attribute::any_text, nullptr, &trunk_config::out_cgpn},
     {"no-name", trunk_attribute::if_present_as_given, &trunk_config::no_name},
     {"no-subscribe", trunk_attribute::if_present_as_given, &trunk_config::no_subscribe},
@@ -39,7 +39,14 @@ constexpr trunk_attribute trunk_attributes[] = {
     {"ntl", trunk_attribute::digits, nullptr, &trunk_config::ntl},
     {"intl", trunk_attribute::digits, nullptr, &trunk_config::intl},
     {"public-prefix", trunk_attribute::digits, nullptr, &trunk_config::public_prefix},
-};
+});
+
+// The editor has "fake-conn" and "auto-hangup" behind "no-subscribe".
+constexpr auto editor_attributes = [] {
+    auto order = trunk_attributes;
+    std::rotate(&order[1], &order[3], &order[10]);
+    return order;
+}();
 
 struct trunk_destination {
     const char* name;
@@ -92,7 +99,7 @@ void trunk_config::write_options(arguments options, xml_io& xml, xml_io::index p
         const char* given = str::args_value(options, lib_string("/%s%s", name, part).c_str());
         return given ? std::optional(str::url_decode(given)) : std::nullopt;
     };
-    for (const auto& [name, form, flag, value] : trunk_attributes) {
+    for (const auto& [name, form, flag, value] : editor_attributes) {
         const auto given = option(name);
         const bool has_value = !given.value_or("").empty();
         if (has_value && (value || form == trunk_attribute::if_present_as_given))

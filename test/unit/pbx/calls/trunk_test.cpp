@@ -67,8 +67,12 @@ TEST(pbx_trunk, options_survive_every_rewrite) {
     const std::string element = pbx_pseudo_handler::find("trunk")
                                     ->type_xml(lib_tokenize(words.data(), 99).words, error)
                                     .str();
+    EXPECT_EQ(element,
+              R"(<pseudo type="trunk" no-resp-time="9" reroute="true" out-cgpn="5" no-name="on" )"
+              R"(fake-conn="true" num-name="a&amp;b" area="30">)"
+              R"(<rej e164="30"/><no-resp h323="bob"/></pseudo>)");
     const std::string stored = stored_trunk(element);
-    EXPECT_EQ(stored, R"(<pseudo fake-conn="true" reroute="true" no-resp-time="9" out-cgpn="5" )"
+    EXPECT_EQ(stored, R"(<pseudo fake-conn="true" no-resp-time="9" reroute="true" out-cgpn="5" )"
                       R"(no-name="true" num-name="a&amp;b" area="30">)"
                       R"(<no-resp h323="bob"/><rej e164="30"/></pseudo>)");
     EXPECT_EQ(stored_trunk(stored), stored);
@@ -80,6 +84,11 @@ TEST(pbx_trunk, options_survive_every_rewrite) {
     write_export_xml(exported, rig.user("line"), with_secrets::no);
     for (const char* part : {R"(<pseudo type="trunk" area="30"/>)", R"(<device hw="second")"})
         EXPECT_TRUE(str::contains(exported.str(), part)) << exported.str();
+    for (const user_view view : {user_view::effective, user_view::stored}) {
+        packet listing;
+        write_user_xml(listing, rig.user("line"), {.view = view, .single = true});
+        EXPECT_FALSE(str::contains(listing.str(), "<device")) << listing.str();
+    }
 }
 
 TEST(pbx_trunk, a_congested_call_tries_each_gateway_once) {
@@ -135,7 +144,7 @@ TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
         {"busy", "20", false, {0x85, 0x91}, "17"},
         {"rej", "20", true, cause_ie::of(17), "carol 20"},
         {"rej", "20", false, cause_ie::of(17), "17"},
-        {"rej", "20", true, cause_ie::of(21), "carol 20"}, // Bob declines
+        {"rej", "20", true, cause_ie::of(21), "21"},
         {"no-resp", "20", false, cause_ie::of(18), "carol 20"},
         {"no-resp", "20", true, {}, "carol 20"},
         {"no-resp", "40", false, {}, "carol 40"}, // he has no phone
