@@ -11,6 +11,7 @@
 #include "common/pbx/conference/conference_im.h"
 #include "common/pbx/conference/conference_trace.h"
 #include "common/pbx/conference/participant.h"
+#include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
@@ -79,7 +80,7 @@ private:
     bool is_gateway() const override { return true; }
 
     std::optional<bool> setup(pbx_user& caller, pbx_connector_api& leg, sig_event_setup& setup,
-                              std::vector<event>&, cause_ie& cause) override {
+                              std::vector<event>& facilities, cause_ie& cause) override {
         conference_trace(config(), "PBX_CONFERENCE", this,
                          lib_string("setup from %s, dialed number %n.",
                                     caller.address().h323.utf8(), setup.cdpn));
@@ -97,7 +98,7 @@ private:
         std::erase_if(participants_, [&](uint32_t id) { return !legs.find(id); });
         auto& participant = legs.make<pbx_conference_user_call>(rooms_, caller);
         participants_.push_back(participant.id());
-        participant.start(leg, std::string(*rest), setup.sending_complete);
+        participant.start(leg, setup, clone_facilities(facilities), std::string(*rest));
         return true;
     }
 

@@ -43,12 +43,20 @@ void conference_leg::tell_owner(event& e) {
         tell_(e);
 }
 
-void conference_leg::send(event e) {
+void conference_leg::on_xmit(event& e) {
+    state().note(e, message_to_endpoint(e));
+    if (ended())
+        return;
     trace("xmit:", &e);
     if (e.is<sig_event_rel>())
         return end();
     take(e);
     tell_owner(e);
+}
+
+void conference_leg::recv(event e) {
+    trace("recv:", &e);
+    pbx_connector_api::recv(std::move(e));
 }
 
 void conference_leg::on_end() {
@@ -76,7 +84,7 @@ void pbx_conference_webmedia_call::trace(const char* what, const event* e) const
                      unless_digits(e));
 }
 
-void pbx_conference_webmedia_call::place() {
+void pbx_conference_webmedia_call::place(std::vector<event> facilities) {
     sig_event_setup setup = new_setup(packet_from_type(channels_type::remote));
     setup.dest_email = parties().own.h323;
     setup.user_user = announcement_text("?coder=g711u,g711a,g723,g723,g729,g729a,g729b,g729ab,"
@@ -87,7 +95,7 @@ void pbx_conference_webmedia_call::place() {
     } else if (user()) {
         setup.cdpn = announcer.number;
         setup.dest_email = announcer.h323;
-        pbx().router().route_call(*user(), *this, std::move(setup));
+        pbx().router().route_call(*user(), *this, std::move(setup), std::move(facilities));
     }
 }
 
@@ -153,6 +161,13 @@ void pbx_conference_mcu_call::take(event& e) {
         selection_ = filter_for_share(share_.device, said->channels).encode();
         channel_state_ = channel_state::selected;
     }
+}
+
+void pbx_conference_mcu_call::send(event e) {
+    if (e.is<sig_event_channels>())
+        return xmit(std::move(e));
+    trace("send:", &e);
+    to_far_leg(std::move(e));
 }
 
 void pbx_conference_mcu_call::channel_xmit(event e) {

@@ -28,7 +28,8 @@ protected:
     const std::shared_ptr<conference_rooms> conference_;
 
 private:
-    void send(event e) override;
+    void on_xmit(event& e) override;
+    void recv(event e) override;
     void channel_xmit(event e) override { trace("channel xmit:", &e); }
     void media_peer_xmit(event e) override { trace("media peer xmit:", &e); }
     void on_end() override;
@@ -43,7 +44,7 @@ public:
     MEM_CLASS(pbx_conference_webmedia_call, "pbx_conference_webmedia_call")
     pbx_conference_webmedia_call(std::shared_ptr<conference_rooms> conference, receiver tell);
 
-    void place();
+    void place(std::vector<event> facilities); // the caller's, for an announcer elsewhere
     void set_pending(std::string url) { pending_url_ = std::move(url); }
     const std::string& pending() const { return pending_url_; }
     // Once it is connected: has the listener hear it, and the pending URL. Else false.
@@ -52,6 +53,7 @@ public:
     static std::string_view report_in(const event& e); // "EOF", "NEX", "DTMF 5"; else empty
 
 private:
+    void send(event e) override { to_far_leg(std::move(e)); }
     void trace(const char* what, const event* e = nullptr) const override;
 
     std::string pending_url_;
@@ -83,6 +85,7 @@ public:
 
 private:
     bool is_media_end() const override { return true; }
+    void send(event e) override;
     void channel_xmit(event e) override;
     void take(event& e) override;
     void trace(const char* what, const event* e = nullptr) const override;

@@ -4,6 +4,7 @@
 #include "common/lib/format.h"
 #include "common/os/debug.h"
 #include "common/pbx/conference/conference_config.h"
+#include "common/voip/fty_event.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/sig_event.h"
 
@@ -24,8 +25,8 @@ void conference_trace(const pbx_conference_config& config, const char* name, con
 
 // For traces: null in place of an event that may hold digits of a pin.
 inline const event* unless_digits(const event* e) {
-    const bool digits =
-        e && e->is<sig_event_info, sig_event_user_info, ph_event_dtmf, ph_event_dtmf_start>();
+    const bool digits = e && e->is<sig_event_info, sig_event_user_info, ph_event_dtmf,
+                                   ph_event_dtmf_start, fty_event_tarvelonics_remote_control>();
     return digits ? nullptr : e;
 }
 

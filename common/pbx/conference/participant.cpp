@@ -4,9 +4,9 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_flow.h"
-#include "common/voip/fty/fty_transfer.h"
 #include "common/voip/media/channels.h"
 #include "common/voip/ph_event.h"
+#include "common/voip/signaling.h"
 
 namespace tarv_os {
 
@@ -23,17 +23,21 @@ pbx_conference_user_call::pbx_conference_user_call(std::shared_ptr<conference_ro
     owner().set(*conference_->user());
 }
 
-void pbx_conference_user_call::start(pbx_connector_api& caller, std::string_view digits,
-                                     bool complete) {
+void pbx_conference_user_call::start(pbx_connector_api& caller, const sig_event_setup& setup,
+                                     std::vector<event> facilities, const std::string& digits) {
+    sig_event_setup shown = setup; // what follows the object's number may be a pin
+    shown.cdpn = parties().own.number;
+    const event traced = std::move(shown);
+    const char* const end_of_dialling = setup.sending_complete ? "#" : "";
     announcement_ = &pbx().legs().make<pbx_conference_webmedia_call>(
         conference_, [this](event& e) { from_announcement(e); });
     ivr_ = make_dial_in_ivr(*this);
     trace("new");
     links().set_peer(&caller);
     state().set_call_state(call_message::r_setup);
-    trace("sig setup");
-    announcement_->place();
-    take_digits(std::string(digits) + (complete ? "#" : ""));
+    trace("sig setup", &traced);
+    announcement_->place(std::move(facilities));
+    take_digits(digits + end_of_dialling);
 }
 
 void pbx_conference_user_call::finish(const cause_ie& cause) {
@@ -55,8 +59,11 @@ void pbx_conference_user_call::on_end() {
 }
 
 // What the caller says.
-void pbx_conference_user_call::send(event e) {
-    trace("xmit:", &e);
+void pbx_conference_user_call::on_xmit(event& e) {
+    state().note(e, message_to_endpoint(e));
+    if (ended())
+        return;
+    trace_from_caller(e);
     if (e.is<sig_event_rel>()) {
         end();
     } else if (const auto* info = e.as<sig_event_info>()) {
@@ -67,6 +74,29 @@ void pbx_conference_user_call::send(event e) {
         else if (announcement_)
             announcement_->to_far_leg(std::move(e));
     }
+}
+
+void pbx_conference_user_call::trace_from_caller(const event& e) const {
+    const auto* carrier = config().trace ? e.as<sig_event_facility>() : nullptr;
+    if (!carrier)
+        return trace("xmit:", &e);
+    trace("xmit_facilities");
+    for (const event& facility : fty_packets_to_events(carrier->facilities))
+        trace("facility:", &facility);
+}
+
+// The caller is all that there is behind this leg.
+void pbx_conference_user_call::send(event e) {
+    if (e.is<sig_event_channels>())
+        return xmit(std::move(e));
+    trace("send:", &e);
+    if (pbx_connector_api* caller = links().peer())
+        caller->xmit(std::move(e));
+}
+
+void pbx_conference_user_call::recv(event e) {
+    trace("recv:", &e);
+    pbx_connector_api::recv(std::move(e));
 }
 
 void pbx_conference_user_call::channel_xmit(event e) {

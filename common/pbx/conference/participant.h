@@ -20,7 +20,8 @@ public:
     pbx_conference_user_call(std::shared_ptr<conference_rooms> conference, const pbx_user& caller);
 
     // The digits are those behind the object's number.
-    void start(pbx_connector_api& caller, std::string_view digits, bool complete);
+    void start(pbx_connector_api& caller, const sig_event_setup& setup,
+               std::vector<event> facilities, const std::string& digits);
     void finish(const cause_ie& cause) override; // releases the caller, and ends
     std::string dump() const override;
 
@@ -29,7 +30,9 @@ private:
     enum class phase : uint8_t { fresh, answered, in_conference, cleared };
 
     // The leg
+    void on_xmit(event& e) override;
     void send(event e) override;
+    void recv(event e) override;
     bool is_media_end() const override { return true; }
     void channel_xmit(event e) override;
     void media_peer_xmit(event e) override { trace("media_peer_xmit:", &e); }
@@ -52,6 +55,7 @@ private:
     room_result admitted(conference_rooms::admission admission);
     void tell_ivr(conference_ivr::input kind, std::string_view digits = {});
     void take_digits(std::string_view digits);
+    void trace_from_caller(const event& e) const;
     void hear_announcements();
     void from_announcement(event& e);
     void trace(const char* what, const event* e = nullptr) const override;

@@ -103,7 +103,7 @@ public:
     // Straight to the endpoint. Where there is none, SIG_REL ends the leg and the rest is dropped.
     virtual void send(event e);
     // From the endpoint: through the intercepts and the state to the other side.
-    void recv(event e);
+    virtual void recv(event e);
 
     virtual bool is_media_end() const { return false; } // it takes part in the choice of media
     virtual void channel_xmit(event) {}                 // what its media partner's channel says

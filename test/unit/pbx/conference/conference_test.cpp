@@ -94,6 +94,37 @@ TEST(pbx_conference, joins_two_callers_at_the_mcu) {
     EXPECT_FALSE(str::contains(rig.kernel.debug, "DTMF 7"));
 }
 
+TEST(pbx_conference, traces_all_but_digits) {
+    conference_office rig;
+    rig.register_phone("mcu");
+    const auto anna = rig.call(rig.anna, "512");
+    anna.call->say_facility(fty_event_name_identification{.name = "Anna"});
+    pbx_connector_api& participant = *rig.leg_of("anna").links().peer();
+    participant.send(sig_event_facility{});
+    participant.recv(sig_event_info{.cdpn = party_number::from_text("4711")});
+    for (const char* line :
+         {"sig setup\n\tSIG_SETUP faststart=0 channel=-1 cmd=PROPOSAL cgpn=10 cdpn=5",
+          "xmit_facilities\n", "facility:\n\tFTY_NAME_IDENTIFICATION", "send:\n\tSIG_FACILITY\n",
+          "recv:\n"})
+        EXPECT_TRUE(str::contains(rig.kernel.debug, line)) << line << rig.kernel.debug;
+    EXPECT_FALSE(str::contains(rig.kernel.debug, "4711"));
+}
+
+TEST(pbx_conference, an_announcer_elsewhere_hears_who_has_called) {
+    conference_office rig;
+    rig.register_phone("mcu");
+    rig.put_user("conf", "5",
+                 {"<device hw='mcu'/>",
+                  "<pseudo type='conference' room-number-length='2'><ext-announce e164='30'/>"
+                  "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/></pseudo>"});
+    rig.anna.dial("512");
+    const fake_call_ptr announcer = rig.carol.call();
+    ASSERT_TRUE(announcer);
+    const auto facilities = fty_packets_to_events(announcer->setup().facilities);
+    const auto* caller = find_facility<fty_event_name_identification>(facilities);
+    EXPECT_TRUE(caller && caller->name.view() == "anna");
+}
+
 TEST(pbx_conference, refuses_with_a_cause) {
     conference_office rig;
     EXPECT_EQ(rig.anna.dial("512")->cause(), 41);
