@@ -7,6 +7,16 @@
 
 namespace tarv_os {
 
+// Puts a piece behind another. A crumb is copied, since it would keep the frame that has brought
+// it.
+inline void join_piece(packet& to, packet data) {
+    constexpr int largest_crumb = 64;
+    if (data.length() > largest_crumb)
+        to.join(std::move(data));
+    else
+        to.put_tail(data.str());
+}
+
 // A Position is ordered, and two of them differ by a number of bytes. A Piece has a `packet data`.
 template <class Position, class Piece>
 class piece_list {
@@ -47,7 +57,7 @@ private:
     static bool extend(typename map::iterator piece, Position start, packet data) {
         data.drop_head(end_of(piece) - start);
         const bool more = !data.empty();
-        piece->second->data.join(std::move(data));
+        join_piece(piece->second->data, std::move(data));
         return more;
     }
 

@@ -8,6 +8,12 @@ namespace tarv_os {
 constexpr uint32_t fin_wait2_ticks = 60 * ticks_per_second;
 constexpr uint32_t time_wait_ticks = 30 * ticks_per_second;
 
+// RFC 1122, section 4.2.2.13. A repeated SYN of the old connection has an old number.
+bool tcp_socket::gives_way_to(const tcp_header& syn) const {
+    return released_ &&
+           (state_ == tcp_state::closed || (syn.syn && !syn.ack && syn.seq > receiver_.next()));
+}
+
 void tcp_socket::input(tcp_segment segment) {
     if (state_ == tcp_state::init || state_ == tcp_state::closed)
         return;

@@ -131,6 +131,8 @@ void tcp_layer::data_in(const ip_arrival& arrival, packet data) {
 
     const socket_key ends{segment.dst_port, arrival.dst, 0, segment.src_port, arrival.src};
     tcp_socket* connection = connection_for(arrival, ends);
+    if (connection && connection->gives_way_to(segment))
+        connection = nullptr;
     if (connection && traces_packets_of(*connection))
         trace_packet(ends, false, data);
     data.drop_head(segment.length);

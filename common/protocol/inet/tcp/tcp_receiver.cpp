@@ -5,6 +5,7 @@
 namespace tarv_os {
 
 constexpr int growth_worth_an_update = 4000;
+constexpr size_t most_pieces = 100; // behind gaps; further ones will come again
 
 void tcp_receiver::take_syn(const tcp_header& syn) {
     has_syn_ = true;
@@ -34,11 +35,12 @@ bool tcp_receiver::take(tcp_segment& segment) {
     const bool has_data = !data.empty();
     const bool in_order = start == rcv_nxt_;
     if (!in_order || out_of_order_.size()) {
-        out_of_order_.add(start, std::move(data));
+        if (in_order || out_of_order_.size() < most_pieces)
+            out_of_order_.add(start, std::move(data));
         data = out_of_order_.take(rcv_nxt_);
     }
     rcv_nxt_ += data.length();
-    buffer_.join(std::move(data));
+    join_piece(buffer_, std::move(data));
 
     // One that comes early will come again.
     if (segment.fin && in_order && end == rcv_nxt_) {

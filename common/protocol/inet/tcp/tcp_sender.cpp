@@ -102,8 +102,8 @@ void tcp_sender::output() {
     case state::send:
     case state::send_with_timer:
         return send_new();
-    case state::persist:
-        return persist(false);
+    case state::persist: // a busy user must not put the next probe off
+        return send_segment(link::sending::again);
     case state::silent:
     case state::retransmitting:
         return;
@@ -117,7 +117,7 @@ void tcp_sender::timeout(tcp_timer timer) {
     else if (state_ == state::send_with_timer)
         send_new();
     else if (state_ == state::persist && timer == tcp_timer::persist)
-        persist(true);
+        probe();
 }
 
 int tcp_sender::unsent() const {
@@ -133,8 +133,7 @@ void tcp_sender::send_new() {
         return;
     }
     if (!snd_wnd_ && !syn_pending_) {
-        state_ = state::persist;
-        timers_.persist.start(persist_timeout_ = rto_);
+        await_window();
         return send_segment(link::sending::first);
     }
     if (!timers_.stopwatch.running()) {
@@ -148,14 +147,19 @@ void tcp_sender::send_new() {
         send_segment(link::sending::first);
 }
 
+void tcp_sender::await_window() {
+    state_ = state::persist;
+    timeouts_ = 0;
+    timers_.persist.start(persist_timeout_ = rto_);
+}
+
 // The peer's window is closed. An old sequence number makes it answer, in case its update was lost.
 // One that answers may keep it closed for ever (RFC 1122, section 4.2.2.17). Once the wait is at
 // its longest, silence counts like that after a retransmission, or the user would never hear.
-void tcp_sender::persist(bool on_timer) {
-    if (on_timer && persist_timeout_ == longest_persist_wait &&
-        ++unanswered_probes_ > most_retransmissions)
+void tcp_sender::probe() {
+    if (persist_timeout_ == longest_persist_wait && ++unanswered_probes_ > most_retransmissions)
         return link_.peer_is_lost();
-    if (on_timer && buffered())
+    if (buffered())
         link_.transmit_ack(snd_una_ - 1);
     else
         send_segment(link::sending::again);
@@ -164,9 +168,14 @@ void tcp_sender::persist(bool on_timer) {
 }
 
 void tcp_sender::retransmit() {
-    if (++timeouts_ > most_retransmissions)
+    const bool is_loss = snd_wnd_ || syn_pending_; // else the peer has taken its window back
+    if (is_loss && ++timeouts_ > most_retransmissions)
         return link_.peer_is_lost();
     timers_.stopwatch.stop(); // nobody could tell which of the two is answered
+    if (!is_loss) {
+        await_window();
+        return probe();
+    }
     send_segment(link::sending::again);
     timers_.retransmission.start(std::min(rto_ << timeouts_, longest_retransmission_wait));
     if (std::exchange(state_, state::retransmitting) != state::retransmitting)

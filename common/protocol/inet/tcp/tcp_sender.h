@@ -61,7 +61,8 @@ private:
     void send_new();
     void send_segment(link::sending how);
     packet data_to_send(link::sending how);
-    void persist(bool on_timer);
+    void await_window();
+    void probe();
     void retransmit();
     void sample_round_trip();
 

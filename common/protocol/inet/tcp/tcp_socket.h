@@ -26,6 +26,7 @@ public:
 
     tcp_state state() const { return state_; }
     bool only_lingers() const { return released_; }
+    bool gives_way_to(const tcp_header& syn) const; // of a client that comes again from its port
     tcp_listener& listener() { return listener_; }
 
 private:

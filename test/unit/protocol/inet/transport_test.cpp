@@ -114,6 +114,34 @@ TEST_F(ip_transport, a_user_hears_when_a_closed_window_has_kept_its_data) {
     }
 }
 
+TEST_F(ip_transport, a_busy_user_does_not_put_probes_off) {
+    socket_end own(ip4(), socket_type::stream);
+    connect(own, 0);
+    size_t probes = 0; // only an old sequence number makes the peer answer
+    for (int half_second = 0; half_second < 60; ++half_second) {
+        own.tell(socket_event_send{packet("x")});
+        run_for(ticks_per_second / 2);
+        probes += str::contains(segments(), "seq 1000 ");
+    }
+    EXPECT_EQ(probes, 5u); // after 0.5, 1.5, 3.5, 7.5 and 15.5 seconds
+}
+
+TEST_F(ip_transport, a_peer_may_take_its_window_back) {
+    socket_end own(ip4(), socket_type::stream);
+    connect(own);
+    own.tell(socket_event_send{packet("under way")});
+    for (int minute = 0; minute < 10; ++minute) {
+        meet_peer();
+        ack(1001, 0);
+        run_for(60 * ticks_per_second);
+    }
+    EXPECT_EQ(own.heard(), "SOCKET_SEND_RESULT");
+    meet_peer();
+    ack(1001);
+    run_for(25);
+    EXPECT_EQ(segments(), ". seq 1001 ack 5001 len 9");
+}
+
 TEST_F(ip_transport, data_is_put_in_order_and_given_as_asked) {
     socket_end own(ip4(), socket_type::stream);
     connect(own);
@@ -137,6 +165,17 @@ TEST_F(ip_transport, data_is_put_in_order_and_given_as_asked) {
     EXPECT_EQ(read(4), "0123");
     EXPECT_EQ(read(6), "456789");
     EXPECT_EQ(read(1), " closed");
+}
+
+TEST_F(ip_transport, crumbs_take_little_memory) {
+    for (const uint32_t step : {1, 2}) {
+        socket_end own(ip4(), socket_type::stream);
+        connect(own);
+        for (uint32_t seq = 5002; seq < 5002 + 3000; seq += step)
+            segment({.seq = {seq}, .ack_seq = {1001}, .ack = true, .window = 9000}, "x");
+        EXPECT_TRUE(mem_client_count_is("tcp_fragment", step == 1 ? 1 : 100));
+        EXPECT_LE(mem_init("buffer", 0).live(), 200u);
+    }
 }
 
 TEST_F(ip_transport, a_full_backlog_keeps_the_request_on_offer) {
@@ -165,6 +204,27 @@ TEST_F(ip_transport, a_new_connection_takes_the_place_of_one_that_only_lingers) 
         EXPECT_EQ(own.heard(), "SOCKET_SHUTDOWN");
     }
     EXPECT_TRUE(mem_client_count_is("tcp_socket", 1));
+}
+
+TEST_F(ip_transport, a_client_comes_again_from_its_port) {
+    for (const bool resets : {false, true}) {
+        socket_end listener(ip4(), socket_type::stream), own(ip4(), socket_type::stream);
+        listener.listen(80);
+        segment({.seq = {5000}, .syn = true, .window = 9000});
+        listener.tell(socket_event_accept{&own.its_socket()});
+        ack(1001);
+        own.tell(socket_event_shutdown{});
+        segment({.seq = {5001}, .ack_seq = {1002}, .fin = true, .ack = true});
+        own.release();
+        listener.forget();
+        segment({.seq = {5000}, .syn = true}); // that of the old connection, late
+        EXPECT_EQ(listener.heard(), "");
+        if (resets)
+            segment({.seq = {5002}, .rst = true});
+        segment({.seq = {resets ? 4000u : 5003u}, .syn = true});
+        EXPECT_EQ(listener.heard(), "SOCKET_LISTEN_RESULT");
+        listener.tell(socket_event_accept{});
+    }
 }
 
 TEST_F(ip_transport, a_checksum_of_zero_is_one_like_any_other) {
