@@ -118,6 +118,8 @@ void tls_record_layer::recv_alert(const packet& body) {
         socket_.report_error(tls_socket::way::received, alert);
     if (level == tls_alert_severity::fatal)
         fail(tls_close_reason::connection);
+    else if (alert == tls_alert::close_notify)
+        socket_.recv_close_notify();
 }
 
 void tls_record_layer::recv_application_data(packet data) {

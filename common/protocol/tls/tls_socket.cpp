@@ -262,6 +262,14 @@ void tls_socket::recv_application_data(packet data) {
     deliver();
 }
 
+// From here on it is as if the TCP connection had ended.
+void tls_socket::recv_close_notify() {
+    records_->close_notify();
+    tcp_closed_ = true;
+    if (connected_)
+        deliver(delivery::last);
+}
+
 void tls_socket::on_recv(socket_event_recv& e) {
     if (user_closed_ || !(state_ == state::connecting || is_reading() || tcp_closed_))
         return;

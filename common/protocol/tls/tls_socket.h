@@ -22,6 +22,7 @@ public:
 
     void send_tcp(packet records);
     void recv_application_data(packet data);
+    void recv_close_notify();
     void handshake_started(); // records are read whether the user asks for data or not
     void handshake_done();    // the user hears of the first one
     void fail(tls_close_reason reason);

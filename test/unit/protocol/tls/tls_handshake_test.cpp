@@ -364,7 +364,7 @@ TEST_F(tls_sockets, alerts_tell_what_is_wrong) {
         {record(tls_content::alert, "\2"), "0232", "down:2 ", "c0132 Decode error"},
         {record(tls_content::alert, "\2\50"), "", "down:7 ", "c0228 Handshake failure"},
         {record(tls_content::alert, "\1\132"), "", "", "c025a User cancelled"},
-        {record(tls_content::alert, {1, 0}), "", "", ""},
+        {record(tls_content::alert, {1, 0}), "0100", "down:0 ", ""},
         {record(tls_content::handshake, bytes("01040000")), "0216", "down:2 ", "c0116 Record"},
         {record(tls_content::handshake, bytes("0103ffff")), "", "", ""},
         {record(tls_content::handshake, bytes("01000000")), "0232", "down:2 ", "c0132 Decode"},

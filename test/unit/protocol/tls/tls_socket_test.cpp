@@ -85,19 +85,27 @@ TEST_F(tls_sockets, close_in_every_order) {
 }
 
 TEST_F(tls_sockets, deliver_what_came_before_the_end) {
-    libssl_peer peer(libssl_peer::role::client, {});
-    tls_user own;
-    own.begin(tls_role::server);
-    talk(own, peer);
-    own.heard.clear();
-    own.ask(100, 0);
-    own.receive(peer.write(std::string(60, 'x')));
-    own.receive(peer.close());
-    EXPECT_EQ(own.received, "");
-    own.tcp()->close();
-    serial_queue_run();
-    EXPECT_EQ(own.received.size(), 60u);
-    EXPECT_EQ(own.heard, "closed ");
+    for (const bool says_goodbye : {false, true}) {
+        libssl_peer peer(libssl_peer::role::client, {});
+        tls_user own;
+        own.begin(tls_role::server);
+        talk(own, peer);
+        own.heard.clear();
+        own.ask(100, 0);
+        own.receive(peer.write(std::string(60, 'x')));
+        EXPECT_EQ(own.received, "");
+        if (says_goodbye)
+            own.receive(peer.close());
+        else
+            own.tcp()->close();
+        serial_queue_run();
+        EXPECT_EQ(own.received.size(), 60u);
+        EXPECT_EQ(own.heard, "closed ");
+        peer.talk(own.sent());
+        EXPECT_EQ(peer.closed_by_other_side(), says_goodbye);
+        own.tell(socket_event_shutdown{});
+        EXPECT_EQ(own.heard, "closed down:0 ");
+    }
 }
 
 TEST_F(tls_sockets, plain_connections_may_be_upgraded) {
