@@ -124,6 +124,12 @@ void dns_resolver::on_datagram(const socket_event_recvfrom_result& e) {
         debug::printf("dns(E): parse failed!");
 }
 
+// Without a source it comes from a provider that doesn't tell any; the IP stacks do.
+static bool comes_from(const ip_addr& server, const socket_event_recvfrom_result& e) {
+    return (e.src_addr == server && e.src_port == dns_server_port) ||
+           (e.src_addr == ip_addr{} && !e.src_port);
+}
+
 bool dns_resolver::take_response(const socket_event_recvfrom_result& e) {
     const std::string message = e.data.str();
     byte_reader in(message);
@@ -131,8 +137,7 @@ bool dns_resolver::take_response(const socket_event_recvfrom_result& e) {
     if (message.size() > dns_longest_message || !header.read(in))
         return false;
     const auto found = requests_.find(header.id);
-    if (found == requests_.end() || e.src_addr != found->second->server ||
-        e.src_port != dns_server_port) {
+    if (found == requests_.end() || !comes_from(found->second->server, e)) {
         if (module_.trace)
             debug::printf("dns(E): no req for answer=%u", header.id);
         return true;

@@ -120,6 +120,7 @@ TEST_F(dns_module, believes_only_the_server_that_it_has_asked) {
     tell("DNS0", dns_event_gethostbyname{"a.example", 7});
     respond(response_with(1, "c0000242"), "192.0.2.8");
     respond(response_with(1, "c0000242"), "192.0.2.9", 54);
+    respond(response_with(1, "c0000242"), "0.0.0.0", 0);
     respond(response_with(5, "0162c00e"));
     respond(response_with(1, "c0000242") + std::string(500, 0));
     EXPECT_EQ(admin.heard(), "");
