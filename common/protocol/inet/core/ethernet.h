@@ -10,6 +10,9 @@ namespace ether_type {
 enum : uint16_t { ip4 = 0x0800, arp = 0x0806, rarp = 0x8035, vlan = 0x8100, ip6 = 0x86dd };
 }
 
+// Whose MAC addresses an interface remembers: anybody on the link can claim to be many.
+constexpr size_t most_neighbours = 4096;
+
 constexpr mac_addr mac_broadcast{0xff, 0xff, 0xff, 0xff, 0xff, 0xff};
 constexpr bool mac_is_group(const mac_addr& mac) {
     return mac[0] & 1;

@@ -106,8 +106,18 @@ void ip4_icmp::data_in(const ip_arrival& arrival, uint8_t ttl, packet message) {
         recv_any_->send_bound(icmp_socket_event_packet{arrival.routed_if != 0, arrival.src,
                                                        arrival.dst, ttl, std::move(message)});
     } else {
-        treat_by_default(ip4_addr::of(arrival.src), ip4_addr::of(arrival.dst), std::move(message));
+        treat_by_default(ip4_addr::of(arrival.src), specific_destination(arrival),
+                         std::move(message));
     }
+}
+
+// An answer to what went to all comes from the interface that has received it (RFC 1122, section
+// 3.2.2.6).
+ip4_addr ip4_icmp::specific_destination(const ip_arrival& arrival) const {
+    const ip4_addr dst = ip4_addr::of(arrival.dst);
+    const netif* from = interfaces_.at(arrival.if_num);
+    const bool to_all = from && (dst.is_broadcast() || from->ip.is_subnet_broadcast(dst));
+    return to_all ? from->ip.addr() : dst;
 }
 
 void ip4_icmp::treat_by_default(ip4_addr src, ip4_addr dst, packet message) {

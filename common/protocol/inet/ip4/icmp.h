@@ -52,6 +52,7 @@ private:
     friend class ip4_icmp_socket;
     ip4_icmp_socket* asker_of(const icmp_header& header, const ip_addr& src,
                               const packet& message) const;
+    ip4_addr specific_destination(const ip_arrival& arrival) const;
     void treat_by_default(ip4_addr src, ip4_addr dst, packet message);
     void send(const icmp_header& header, ip4_addr src, ip4_addr dst, uint8_t ttl, packet data);
     void send_whole(ip4_addr src, ip4_addr dst, uint8_t ttl, packet message);

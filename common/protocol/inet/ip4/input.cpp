@@ -9,14 +9,15 @@ namespace tarv_os {
 
 constexpr uint16_t dhcp_client_port = 68;
 
-// Those who trust the loopback addresses rely on it that no link brings them.
+// Those who trust the box itself rely on it that no link brings a datagram from one of its
+// addresses, nor any with a loopback address.
 bool ip4_input::take_header(packet& datagram, ip4_header& header) {
     const bool readable = look_header(datagram, header);
     if (readable && internet_checksum(datagram.copy_head(header.length())))
         return false;
     if (!readable || header.total_length < header.length() ||
         header.total_length > datagram.length() || header.src.is_loopback() ||
-        header.dst.is_loopback()) {
+        header.dst.is_loopback() || interfaces_.has_address(header.src)) {
         ++counters_.ip[ip4_counters::in_header_errors];
         return false;
     }

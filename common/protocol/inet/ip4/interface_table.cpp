@@ -38,6 +38,12 @@ std::vector<ethif*> interface_table::lans() const {
     return present;
 }
 
+bool interface_table::has_address(ip4_addr address) const {
+    return address && std::ranges::any_of(slots_, [&](const auto& slot) {
+               return slot && slot->ip.addr() == address;
+           });
+}
+
 netif* interface_table::find(str::view name) const {
     for (netif* interface : all())
         if (str::equal_nocase(interface->name, name))

@@ -28,6 +28,7 @@ public:
 
     std::vector<netif*> all() const; // in the order of their indexes
     std::vector<ethif*> lans() const;
+    bool has_address(ip4_addr address) const; // one of them has it
 
     // The address that the box uses where no interface says which.
     ip4_addr default_addr() const { return default_addr_; }

@@ -129,6 +129,34 @@ TEST_F(ip4_stack, arp_answers_for_itself_and_as_a_proxy) {
     EXPECT_EQ(sent_on(eth0), "who has 192.0.2.7 to all");
 }
 
+TEST_F(ip4_stack, a_known_host_may_move) {
+    start_router();
+    constexpr mac_addr new_mac{2, 0, 0, 0, 6, 6};
+    for (const char* host : {"192.0.2.9", "192.0.2.7"}) // it tells all, and asks nobody
+        eth0.receive(arp_frame(arp_message::request, host, host, new_mac));
+    EXPECT_EQ(sent_on(eth0), "");
+    const std::string table = command("IP0", "ip-arp-tables");
+    EXPECT_TRUE(str::contains(table, lib_string("ip='192.0.2.9' mac='%m'", new_mac))) << table;
+    EXPECT_FALSE(str::contains(table, "192.0.2.7"));
+}
+
+TEST_F(ip4_stack, many_neighbours_displace_none_who_is_awaited) {
+    start_ip4("/addr 10.0.0.1 /mask 255.0.0.0");
+    socket_end own(ip4(), socket_type::datagram);
+    own.tell(socket_event_sendto{addr_of("10.0.0.9"), 9});
+    const auto asks = [&](int number) {
+        eth0.receive(arp_frame(arp_message::request,
+                               lib_string("10.1.%u.%u", number >> 8, number & 255).c_str(),
+                               "10.0.0.1"));
+    };
+    for (int number = 0; number < 5000; ++number)
+        asks(number);
+    EXPECT_TRUE(mem_client_count_is("arp_entry", 4096));
+    eth0.take();
+    eth0.receive(arp_frame(arp_message::reply, "10.0.0.9", "10.0.0.1"));
+    EXPECT_EQ(sent_on(eth0), "10.0.0.1>10.0.0.9 udp 0>9");
+}
+
 TEST_F(ip4_stack, tags_frames_by_their_priority) {
     start_ip4("/addr 192.0.2.1 /vlan-id 10 /vlan-prio 5 /vlan-prio3 9");
     const auto start_of_frame = [&](uint32_t priority) {
@@ -209,11 +237,12 @@ TEST_F(ip4_stack, joins_fragments_that_belong_together) {
               "192.0.2.1>192.0.2.9 1000@0+, who has 192.0.2.9, 192.0.2.1>192.0.2.9 1000@1000");
 }
 
-TEST_F(ip4_stack, no_link_brings_loopback_addresses) {
+TEST_F(ip4_stack, no_link_brings_datagrams_of_the_box) {
     start_router();
     socket_end own(ip4(), socket_type::datagram, socket_option::auto_recv);
     own.bind(7);
-    eth0.receive(udp_frame({"127.0.0.1", "192.0.2.1"}, 9, 7, "x"));
+    for (const char* src : {"127.0.0.1", "192.0.2.1", "198.51.100.1"})
+        eth0.receive(udp_frame({src, "192.0.2.1"}, 9, 7, "x"));
     eth0.receive(udp_frame({"192.0.2.9", "127.0.0.1"}, 9, 7, "x"));
     EXPECT_EQ(own.heard(), "");
     own.tell(socket_event_sendto{addr_of("127.0.0.1"), 7});
@@ -250,6 +279,15 @@ TEST_F(ip4_stack, broadcasts_and_groups) {
     EXPECT_EQ(sent_on(eth0), report + ", 192.0.2.1>224.0.0.2 igmp 17");
     EXPECT_TRUE(eth0.groups.empty());
     EXPECT_EQ(sent_on(eth1), "");
+}
+
+TEST_F(ip4_stack, a_ping_to_all_is_answered_from_the_own_address) {
+    start_router();
+    for (const char* all : {"255.255.255.255", "192.0.2.255"}) {
+        eth0.receive(
+            icmp_frame({"192.0.2.9", all, 64, mac_broadcast}, icmp_header::echo(8, 0, 1), "x"));
+        EXPECT_EQ(sent_on(eth0), "192.0.2.1>192.0.2.9 icmp 0/0 1");
+    }
 }
 
 TEST_F(ip4_stack, a_ping_hears_where_it_ended) {

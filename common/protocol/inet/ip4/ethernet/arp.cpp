@@ -36,8 +36,17 @@ arp_entry* arp::find(ip4_addr address) const {
 }
 
 arp_entry& arp::add(ip4_addr address) {
+    if (entries_.size() == most_neighbours)
+        entries_.erase(ip4_addr((idle_.empty() ? awaited_ : idle_).first()->address));
     serial& timeouts = *this;
-    return *(entries_[address] = std::make_unique<arp_entry>(timeouts, address));
+    arp_entry& entry = *(entries_[address] = std::make_unique<arp_entry>(timeouts, address));
+    move_behind_others(entry);
+    return entry;
+}
+
+void arp::move_behind_others(arp_entry& entry) {
+    entry.remove();
+    (entry.queue.empty() ? idle_ : awaited_).put_tail(entry);
 }
 
 void arp::serial_timeout(context_t address) {
@@ -113,6 +122,7 @@ void arp::send_ip(packet datagram, ip4_addr next_hop, uint8_t priority) {
         link_.xmit_frame(entry.mac, ether_type::ip4, priority, std::move(datagram));
     else if (!checks_mac || entry.now != arp_entry::state::zombie)
         entry.queue.push_back({std::move(datagram), priority});
+    move_behind_others(entry);
     if (!known || entry.now == arp_entry::state::expired)
         refresh(entry);
 }
@@ -168,18 +178,23 @@ bool arp::learn(arp_entry& entry, const mac_addr& mac) {
     entry.resolved_at = kernel::get_timestamp();
     for (auto& [datagram, priority] : std::exchange(entry.queue, {}))
         link_.xmit_frame(mac, ether_type::ip4, priority, std::move(datagram));
+    move_behind_others(entry);
     entry.now = arp_entry::state::resolved;
     entry.attempts = 0;
     entry.timer.start(arp_resolved_ticks);
     return true;
 }
 
+// Who names itself as the target tells all on the link where it is now (RFC 5227, section 3). That
+// matters to those who know it already.
 void arp::receive(const packet& bytes) {
     arp_message message;
-    if (!look_header(bytes, message) || message.sender_mac == link_.own_mac() ||
-        !is_for_us(message))
+    if (!look_header(bytes, message) || message.sender_mac == link_.own_mac())
         return;
-    const bool asks = message.operation == arp_message::request;
+    const bool for_us = is_for_us(message);
+    if (!for_us && message.target != message.sender)
+        return;
+    const bool asks = for_us && message.operation == arp_message::request;
     arp_entry* entry = find(message.sender);
     if (!entry && asks)
         entry = &add(message.sender);

@@ -1,6 +1,7 @@
 // Which MAC an IPv4 address on the link has (RFC 826).
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/lib/packet.h"
 #include "common/os/timer.h"
 #include "common/protocol/inet/ip4/ip4_addr.h"
@@ -23,7 +24,7 @@ struct arp_message {
     void write(byte_writer& out) const;
 };
 
-struct arp_entry {
+struct arp_entry : list_element {
     MEM_CLASS(arp_entry, "arp_entry")
 
     // Expired ones still serve, and are refreshed when they do. A zombie has changed its MAC.
@@ -83,12 +84,16 @@ private:
     bool learn(arp_entry& entry, const mac_addr& mac); // false: the sender isn't believed
     arp_entry* find(ip4_addr address) const;
     arp_entry& add(ip4_addr address);
+    void move_behind_others(arp_entry& entry);
     void refresh(arp_entry& entry);
     void request(arp_entry& entry);
     void transmit(const mac_addr& dst, const arp_message& message);
 
     link& link_;
     std::map<ip4_addr, std::unique_ptr<arp_entry>> entries_;
+    // Each is in one of these, by whether datagrams wait for its MAC. The one that has not been
+    // used for longest comes first, and gives way.
+    list<arp_entry> idle_, awaited_;
     ip4_addr probed_; // while the interface has no address
 };
 
