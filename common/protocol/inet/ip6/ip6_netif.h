@@ -19,6 +19,8 @@ enum : uint8_t {
 };
 }
 
+constexpr int ip6_smallest_mtu = 1280; // of any link (RFC 8200, section 5)
+
 // RFC 4861, sections 6.2.1, 6.3.2 and 10.
 struct ip6_link_parameters {
     uint32_t is_router = 0;
@@ -26,7 +28,7 @@ struct ip6_link_parameters {
     uint32_t hop_limit = 64;
     uint32_t reachable_time_ms = 30000;
     uint32_t retrans_time_ms = 1000;
-    uint32_t link_mtu = 1280;
+    uint32_t link_mtu = ip6_smallest_mtu;
     uint32_t dad_xmits = 1;
     uint32_t mcast_solicit_xmits = 3;
     uint32_t ucast_solicit_xmits = 3;

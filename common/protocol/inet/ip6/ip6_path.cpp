@@ -26,11 +26,10 @@ struct extension_header {
     int length() const { return 8 * (further_units + 1); }
 };
 
-// Those who trust the loopback address rely on it that no link brings it.
-bool has_possible_addresses(const ip6_header& header, const ip6_netif& from) {
-    return !ip_addr_is_v4_mapped(header.src) && !ip_addr_is_v4_mapped(header.dst) &&
-           !ip_addr_is_multicast(header.src) && !ip_addr_is_unspecified(header.dst) &&
-           (!from.index || (!ip_addr_is_loopback(header.src) && !ip_addr_is_loopback(header.dst)));
+// The links behind a gateway may carry less than ours, and nobody listens to routers that say so
+// (RFC 8201, section 4).
+int mtu_towards(const ip6_netif& link, bool by_gateway) {
+    return by_gateway ? std::min(link.mtu(), ip6_smallest_mtu) : link.mtu();
 }
 
 void trace_icmp_packet(const ip6_header& header, bool outgoing, const packet& message) {
@@ -60,7 +59,8 @@ std::optional<ip_route_info> ip6_path::rt_info(const ip_addr& dst, rt_wanted wan
     if (!route)
         return {};
     const ip6_netif& by = *interfaces_[route->if_num];
-    ip_route_info info{.if_num = by.index, .mtu = by.mtu() - ip6_header::size};
+    ip_route_info info{.if_num = by.index,
+                       .mtu = mtu_towards(by, route->has_gateway()) - ip6_header::size};
     if (wanted == rt_wanted::source) {
         std::optional<ip_addr> source = by.select_source(dst);
         if (!source) {
@@ -85,6 +85,15 @@ std::optional<ip_route_info> ip6_path::rt_info(const ip_addr& dst, rt_wanted wan
 void ip6_path::discard(ip6_netif& from) {
     debug::printf("ip6:error:discard message");
     ++from.counters.errors;
+}
+
+// Those who trust the box itself rely on it that no link brings a packet from one of its addresses,
+// nor one to the loopback address.
+bool ip6_path::has_possible_addresses(const ip6_header& header, const ip6_netif& from) const {
+    const auto is_own = [&](const ip_addr& address) { return routes_.find({address, 128}); };
+    return !ip_addr_is_v4_mapped(header.src) && !ip_addr_is_v4_mapped(header.dst) &&
+           !ip_addr_is_multicast(header.src) && !ip_addr_is_unspecified(header.dst) &&
+           (!from.index || (!is_own(header.src) && !ip_addr_is_loopback(header.dst)));
 }
 
 void ip6_path::packet_in(packet data, ip6_netif& from, bool link_multicast) {
@@ -224,14 +233,15 @@ bool ip6_path::output(ip6_netif& interface, const ip_addr& next_hop, ip6_header 
         trace_icmp_packet(header, true, data);
     IP6_TRACE("ip6:out ..if=%i packet=%x len=%i mtu=%i %s", interface.index, 0, data.length(),
               interface.mtu(), header.str());
-    if (ip6_header::size + data.length() > interface.mtu())
+    if (ip6_header::size + data.length() > mtu_towards(interface, next_hop != header.dst))
         return output_fragments(interface, next_hop, header, std::move(data), marks);
     return interface.output(header.src, next_hop, header.before(std::move(data)), marks);
 }
 
 bool ip6_path::output_fragments(ip6_netif& interface, const ip_addr& next_hop, ip6_header header,
                                 packet data, uint8_t marks) {
-    const int size = (interface.mtu() - ip6_header::size - ip6_fragment_header::size) / 8 * 8;
+    const int room = mtu_towards(interface, next_hop != header.dst) - ip6_header::size;
+    const int size = (room - ip6_fragment_header::size) / 8 * 8;
     ip6_fragment_header place{.next_header = std::exchange(header.next_header, place.protocol),
                               .identification = kernel::get_random()};
     bool all_taken = true;

@@ -26,6 +26,7 @@ public:
     ip6_fragments& fragments() { return fragments_; }
 
 private:
+    bool has_possible_addresses(const ip6_header& header, const ip6_netif& from) const;
     void route(ip6_packet in, bool link_multicast);
     void forward(ip6_packet in, const ip6_route& route);
     void deliver(ip6_packet in);

@@ -69,6 +69,35 @@ TEST_F(ip6_stack, an_address_waits_until_nobody_else_has_it) {
     EXPECT_EQ(eth0.take().size(), 1u);
 }
 
+TEST_F(ip6_stack, a_host_that_has_our_address_defends_it) {
+    const nd_message defends{.type = icmp6_type::neighbour_advertisement,
+                             .overrides = true,
+                             .target = addr_of(link_local),
+                             .target_mac = neighbour_mac};
+    start("ip6", "IP6", "0");
+    attach("IP6", eth0, "");
+    for (const char* from : {"fe80::9", link_local}) {
+        kernel.debug.clear();
+        eth0.receive(nd_frame(from, "ff02::1", defends));
+        EXPECT_TRUE(str::contains(kernel.debug, "na received, duplicate tentative addr fe80::"))
+            << kernel.debug;
+    }
+}
+
+TEST_F(ip6_stack, many_neighbours_displace_none_who_is_awaited) {
+    start_ip6();
+    socket_end own(ip6(), socket_type::datagram);
+    own.tell(socket_event_sendto{addr_of("2001:db8::9"), 9});
+    for (int number = 0; number < 5000; ++number)
+        introduce(eth0, lib_string("fe80::1:%x", number).c_str(), "2001:db8::1");
+    EXPECT_TRUE(mem_client_count_is("ip6_nde", 4096));
+    eth0.receive(nd_frame("2001:db8::9", link_local,
+                          {.type = icmp6_type::neighbour_advertisement,
+                           .target = addr_of("2001:db8::9"),
+                           .target_mac = neighbour_mac}));
+    EXPECT_EQ(sent_on(eth0), "2001:db8::1>2001:db8::9 udp 0>9");
+}
+
 TEST_F(ip6_stack, neighbours_over_time) {
     start_ip6();
     advertise(0);
@@ -172,6 +201,39 @@ TEST_F(ip6_stack, what_a_router_advertises_lasts_as_long_as_it_says) {
     EXPECT_TRUE(str::contains(sent_on(eth0), "rs=()"));
 }
 
+TEST_F(ip6_stack, what_is_configured_outlasts_advertisements) {
+    start_ip6("/mode static /addr 2001:db8::5/64 /gw fe80::9");
+    const std::string routes = command("IP6", " ip6-routes");
+    advertise(3, {{addr_of("2001:db8::"), 64, true, true, {3, 6}}});
+    advertise(0);
+    advertise(3, {{addr_of("2001:db8::"), 64, true, true, {0, 0}}});
+    run_for(20 * ticks_per_second);
+    EXPECT_EQ(command("IP6", " ip6-routes"), routes);
+    EXPECT_TRUE(
+        shows("ETH0 icmp la dump", "addr=2001:db8::ff:fe00:1 index=2 state=valid-preferred"));
+}
+
+TEST_F(ip6_stack, packets_for_a_gateway_are_small) {
+    start_ip6("/mode static /addr 2001:db8::1/64 /gw 2001:db8::9");
+    advertise(0);
+    advertise(1, {}); // and its MTU
+    introduce(eth0, "2001:db8::9", "2001:db8::1");
+    run_for(3 * ticks_per_second);
+    eth0.take();
+    socket_end own(ip6(), socket_type::datagram);
+    const auto send_to = [&](const char* host) {
+        own.tell(socket_event_sendto{addr_of(host), 9, packet(std::string(1292, 'x'))});
+        return sent_on(eth0);
+    };
+    EXPECT_EQ(send_to("2001:db8::9"), "2001:db8::1>2001:db8::9 udp 0>9");
+    EXPECT_EQ(send_to("2001:db8:1::9"),
+              "2001:db8::1>2001:db8:1::9 1232@0+, 2001:db8::1>2001:db8:1::9 68@1232");
+    socket_end stream(ip6(), socket_type::stream);
+    stream.tell(socket_event_connect{addr_of("2001:db8:1::9"), 9});
+    const std::string option = eth0.take().at(0).substr(14 + 40 + 20);
+    EXPECT_EQ(hex(option), "020404c4"); // 1220 bytes in a segment
+}
+
 TEST_F(ip6_stack, a_flood_of_advertisements_shuts_no_router_out_and_passes) {
     start_ip6("");
     for (int number = 0; number < 200; ++number)
@@ -212,6 +274,7 @@ TEST_F(ip6_stack, routes_between_two_links) {
         {udp_frame({host, "2001:db8:7::5"}, 9, 7, std::string(1231, 'x')),
          "fe80::ff:fe00:1>2001:db8::9 rd=(target=2001:db8::7 dest=2001:db8:7::5)", ""},
         {udp_frame({"::", "2001:db8:2::5"}, 9, 7, "x"), "", ""},
+        {udp_frame({"2001:db8:1::1", "2001:db8:2::5"}, 9, 7, "x"), "", ""}, // our own source
         {icmp_frame({host, "ff02::1"}, {icmp6_type::echo, 0, 5}, "x"),
          "2001:db8::1>2001:db8::9 icmp 129/0 5", ""},
         {icmp_frame({host, "::1"}, {icmp6_type::echo}, "x"), "", ""},

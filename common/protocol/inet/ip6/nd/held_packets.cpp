@@ -19,12 +19,21 @@ void held_packets::hold(held_packet waiting) {
     IP6_TRACE("ip6:nde queued packet if=%i 0x%x (#%i)", if_num_, 0, packets_.size());
 }
 
+static bool waits_for(const held_packet& held, held_packet::waits_for reason,
+                      const ip_addr& address) {
+    return held.reason == reason &&
+           address == (reason == held_packet::waits_for::source ? held.src : held.next_hop);
+}
+
+bool held_packets::has(held_packet::waits_for reason, const ip_addr& address) const {
+    return std::ranges::any_of(
+        packets_, [&](const held_packet& held) { return waits_for(held, reason, address); });
+}
+
 std::list<held_packet> held_packets::take(held_packet::waits_for reason, const ip_addr& address) {
     std::list<held_packet> taken;
     for (auto next = packets_.begin(); next != packets_.end();)
-        if (const auto at = next++;
-            at->reason == reason &&
-            address == (reason == held_packet::waits_for::source ? at->src : at->next_hop))
+        if (const auto at = next++; waits_for(*at, reason, address))
             taken.splice(taken.end(), packets_, at);
     return taken;
 }

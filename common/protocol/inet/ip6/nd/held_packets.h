@@ -25,6 +25,7 @@ public:
     explicit held_packets(int if_num) : if_num_(if_num) {}
 
     void hold(held_packet waiting);
+    bool has(held_packet::waits_for reason, const ip_addr& address) const;
     std::list<held_packet> take(held_packet::waits_for reason, const ip_addr& address);
     void drop(held_packet::waits_for reason, const ip_addr& address);
     static void report_loss();

@@ -170,7 +170,7 @@ int icmp6::take_discovery(const ip6_header& header, uint8_t type, const packet& 
     else if (type == icmp6_type::neighbour_solicitation)
         on_neighbour_solicitation(header.src, message, now);
     else if (type == icmp6_type::neighbour_advertisement)
-        on_neighbour_advertisement(header.src, message, now);
+        on_neighbour_advertisement(message, now);
     else
         IP6_TRACE("ip6:rcv ..nd %s target=%m", message.str(),
                   message.target_mac.value_or(mac_addr{}));
@@ -192,13 +192,10 @@ void icmp6::on_neighbour_solicitation(const ip_addr& from, const nd_message& mes
         addresses.on_duplicate(message.target, "ns");
 }
 
-void icmp6::on_neighbour_advertisement(const ip_addr& from, const nd_message& message,
-                                       nd_moment& now) {
-    if (!message.target_mac)
-        return;
-    if (ip_addr_is_unspecified(from) && addresses.is_tentative(message.target))
+void icmp6::on_neighbour_advertisement(const nd_message& message, nd_moment& now) {
+    if (addresses.is_tentative(message.target))
         addresses.on_duplicate(message.target, "na");
-    else
+    else if (message.target_mac)
         neighbours_.on_advertisement(message, now);
 }
 

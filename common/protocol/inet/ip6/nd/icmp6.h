@@ -40,7 +40,7 @@ private:
     int take_discovery(const ip6_header& header, uint8_t type, const packet& message);
     void answer_echo(const ip6_header& header, const icmp_header& request, packet data);
     void on_neighbour_solicitation(const ip_addr& from, const nd_message& message, nd_moment& now);
-    void on_neighbour_advertisement(const ip_addr& from, const nd_message& message, nd_moment& now);
+    void on_neighbour_advertisement(const nd_message& message, nd_moment& now);
     void send_back(const ip_addr& src, const ip_addr& dst, const icmp_header& header, packet body);
     void step(nd_moment& now);
     std::optional<std::string> neighbour_command(arguments words);

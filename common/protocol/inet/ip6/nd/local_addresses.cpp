@@ -155,6 +155,8 @@ bool local_addresses::take_prefix(const nd_prefix& advertised, nd_moment& now) {
     if (ip6_laddr* known = find(ip6_with_interface_id(advertised.prefix, link_.mac()))) {
         if (!known->is_valid())
             return false;
+        if (known->flags & ip6_laddr::configured)
+            return true;
         known->now = ip6_laddr::state::preferred;
         known->lifetimes = lifetimes;
         known->created = now.uptime();

@@ -1,5 +1,6 @@
 #include "common/protocol/inet/ip6/nd/neighbour_cache.h"
 
+#include "common/protocol/inet/core/ethernet.h"
 #include "common/protocol/inet/ip6/ip6_addr.h"
 #include "common/protocol/inet/ip6/ip6_trace.h"
 
@@ -55,6 +56,10 @@ ip6_nde* neighbour_cache::find(const ip_addr& address) const {
 }
 
 ip6_nde& neighbour_cache::insert(ip6_nde entry) {
+    if (entries_.size() == most_neighbours)
+        remove((*std::ranges::find_if_not(entries_, [&](const auto& older) {
+                   return held_.has(held_packet::waits_for::neighbour, older->address);
+               }))->address);
     const auto at = entries_.insert(entries_.end(), std::make_unique<ip6_nde>(entry));
     by_address_.emplace(entry.address, at);
     return **at;

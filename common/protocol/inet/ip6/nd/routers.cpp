@@ -7,7 +7,6 @@ namespace tarv_os {
 
 constexpr size_t most_routers = 9;
 constexpr size_t most_advertised_prefixes = 16;
-constexpr uint32_t smallest_link_mtu = 1280;
 
 // ---- Asking and advertising
 
@@ -114,11 +113,14 @@ void routers::remember(const ip_addr& router, const nd_message& message, nd_mome
 bool routers::keep_route(ip6_route route, uint32_t lifetime, nd_moment& now) {
     ip6_routes& table = link_.stack.routes();
     route.if_num = link_.index;
+    ip6_route* known = table.find(route);
+    if (known && !(known->flags & ip6_route_flag::advertised))
+        return false; // it was configured, and stays
     if (!lifetime) {
         table.remove(route);
         return false;
     }
-    if (ip6_route* known = table.find(route)) {
+    if (known) {
         known->expiry = now.uptime_after(lifetime);
         return false;
     }
@@ -130,7 +132,7 @@ bool routers::keep_route(ip6_route route, uint32_t lifetime, nd_moment& now) {
 
 void routers::take_parameters(const nd_message& message) {
     ip6_link_parameters& p = link_.parameters;
-    if (message.mtu >= smallest_link_mtu)
+    if (message.mtu >= uint32_t{ip6_smallest_mtu})
         p.link_mtu = *message.mtu;
     if (message.hop_limit)
         p.hop_limit = message.hop_limit;
