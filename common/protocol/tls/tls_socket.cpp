@@ -347,8 +347,15 @@ void tls_socket::return_tcp() {
         send(provider_.tcp(), serial_event_close{.closing = std::exchange(tcp_, nullptr)});
 }
 
+void tls_socket::abandon() {
+    user_closed_ = true;
+    tcp_ ? to_tcp(socket_event_shutdown{.abort = true}) : end();
+}
+
 void tls_socket::end(uint32_t error) {
     state_ = state::closed;
+    if (!user())
+        send(provider_, serial_event_close{.closing = this});
     send_bound(socket_event_shutdown{.error = error});
     unbind();
 }

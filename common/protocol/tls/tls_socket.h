@@ -17,6 +17,7 @@ public:
 
     void serial_event(serial* sender, event& e) override;
     bool is_closed() const { return state_ == state::closed; } // and may be deleted
+    void abandon(); // its user is gone: it closes by itself, and then asks to be deleted
 
     // ---- For its record layer
 

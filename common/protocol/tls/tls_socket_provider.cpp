@@ -54,8 +54,12 @@ void tls_socket_provider::serial_event(serial* sender, event& e) {
         return;
     if (const auto* close = e.as<serial_event_close>()) {
         const auto found = sockets_.find(close->closing);
-        if (found != sockets_.end() && found->second->is_closed())
+        if (found == sockets_.end())
+            return;
+        if (found->second->is_closed())
             sockets_.erase(found);
+        else if (!found->second->user())
+            found->second->abandon();
     } else if (std::ranges::count(certificate_event_subscribe::changed, e.number())) {
         sessions_->clear();
     } else if (tcp_ && e.is<socket_event_addr_check_local, socket_event_addr_check_private,

@@ -176,6 +176,25 @@ TEST_F(tls_sockets, provider_keeps_them_until_they_are_closed) {
     EXPECT_EQ(dump.str(), expected);
 }
 
+TEST_F(tls_sockets, end_by_themselves_when_their_user_is_gone) {
+    serial& provider = *modman::find_serial("TLS");
+    libssl_peer peer(libssl_peer::role::client, {});
+    for (const char* phase : {"listens", "is connected", "has lost its connection"}) {
+        SCOPED_TRACE(phase);
+        auto own = std::make_unique<tls_user>();
+        if (*phase == 'l')
+            own->tell(socket_event_listen{});
+        else
+            own->begin(tls_role::server);
+        if (*phase == 'h')
+            own->tcp()->reset();
+        own->send(provider, serial_event_close{.closing = std::exchange(own->used, nullptr)});
+        own.reset();
+        serial_queue_run();
+        EXPECT_TRUE(mem_client_count_is("tls_socket", 0));
+    }
+}
+
 TEST_F(tls_sockets, renegotiate_only_when_allowed) {
     static const char* const line[] = {"TLS", "0", "NET", "CERTS", "CERTS", "/no-renegotiation"};
     dynamic_cast<tls_socket_provider*>(modman::find("TLS"))->configure(line);
