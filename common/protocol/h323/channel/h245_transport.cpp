@@ -35,6 +35,7 @@ static constexpr uint32_t h245_connection_options =
 
 h245_transport::~h245_transport() {
     give_back(listener_);
+    owner_.send(connection_, socket_event_shutdown{.abort = true});
     give_back(connection_);
 }
 
@@ -87,10 +88,10 @@ bool h245_transport::connect(const transport_address& peer) {
     return true;
 }
 
+// The connection may be that of a stranger, who has found the port.
 void h245_transport::use_tunnel() {
-    tunneled_ = true;
-    if (!closing_)
-        give_back(connection_);
+    if (!std::exchange(tunneled_, true) && !closing_)
+        owner_.send(connection_, socket_event_shutdown{.abort = true});
 }
 
 void h245_transport::accept() {
@@ -115,12 +116,14 @@ h245_transport::news h245_transport::socket_event(serial* sender, event& e) {
     if (!sender || sender != connection_.get())
         return {};
     if (e.is<socket_event_shutdown>()) {
-        up_ = connected_ = false;
-        closing_ = true;
+        if (!tunneled_) {
+            up_ = connected_ = false;
+            closing_ = true;
+        }
         give_back(connection_);
         return {news::socket_gone};
     }
-    if (closing_)
+    if (closing_ || tunneled_)
         return {};
     if (e.is<socket_event_accept_complete, socket_event_connect_complete>())
         return on_connected();

@@ -104,11 +104,15 @@ TEST(h323_states, each_side_hears_one_release) {
     }
 }
 
-// Both call logics do anything at any time, while the network loses, doubles and garbles.
+// Both call logics do anything at any time, while the network loses, doubles and garbles, and
+// strangers try all ports.
 class h323_players : chance, registered_pair {
 public:
     explicit h323_players(unsigned seed)
         : chance(seed), registered_pair(seed % 2 ? +voip_option::ras_over_h225 : 0) {
+        for (h323_line* line : {&phone, &office})
+            if (one_in(3))
+                line->call_options = pick<uint32_t>({0, call_option::faststart});
         loses = [this](auto&, memory_datagram& datagram) {
             if (one_in(12))
                 garble(datagram.data, 0);
@@ -137,7 +141,7 @@ public:
         case 3:
             return run_for(pick({1u, 50u, 200u, 1500u}));
         case 4:
-            return one_in(2) ? follow() : disturb();
+            return one_in(2) ? follow() : one_in(3) ? scan_ports() : disturb();
         default:
             if (!line.calls.empty())
                 act(one_of(line.calls));
@@ -145,6 +149,7 @@ public:
     }
 
     void wind_up() {
+        strangers_.clear();
         loses = nullptr;
         net.watch_streams = nullptr;
         close_all();
@@ -157,6 +162,21 @@ private:
         octets.read(at, nullptr, from + static_cast<int>(below(octets.length() - from)));
         const auto wrong = static_cast<uint8_t>(below(256));
         octets.write(at, &wrong, 1);
+    }
+
+    // Whoever gets through stays for a while, and may speak.
+    void scan_ports() {
+        if (strangers_.size() > 5)
+            strangers_.pop_front();
+        const ip_addr& target = one_in(2) ? a.addr : b.addr;
+        for (uint16_t port = 32768; port < 32800; ++port) {
+            memory_peer& stranger = strangers_.emplace_back(outside_);
+            if (stranger.connect({target, port}) && one_in(2))
+                stranger.write(
+                    bytes(pick({"03 00 00 07 09 00 05", "03 00 00 04 00", "47 45 54 20 2f"})));
+            if (!stranger.connected())
+                strangers_.pop_back();
+        }
     }
 
     void disturb() {
@@ -198,6 +218,9 @@ private:
         else
             call.tell(std::move(one_of(all)));
     }
+
+    memory_host& outside_ = net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66));
+    std::list<memory_peer> strangers_;
 };
 
 TEST(h323_states, nothing_stays_after_disorder) {

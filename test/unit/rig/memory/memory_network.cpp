@@ -21,6 +21,8 @@ socket* memory_host::create_socket(socket_type type, uint32_t options, serial& u
     auto made = std::make_unique<memory_socket>(*network_, *this, type, name);
     made->options = options;
     made->bind(user, context);
+    if (const module_entity* module = user.owner())
+        made->module = module->instance_name();
     const serial* key = made.get();
     return sockets_.emplace(key, std::move(made)).first->second.get();
 }
@@ -29,12 +31,17 @@ void memory_host::drop(const serial* socket) {
     sockets_.erase(socket);
 }
 
-// The real TCP asserts that a socket has ended before it is given back. A module that is deleted
-// at the end of a test can't wait for that.
+// The real TCP asserts that a connection has ended before its socket is given back. A module that
+// is deleted at the end of a test can't wait for that.
+static bool has_running_user(const memory_socket& socket, const serial* sender) {
+    return socket.module ? modman::find(socket.module.c_str()) != nullptr : serial_is_alive(sender);
+}
+
 void memory_host::serial_event(serial* sender, event& e) {
     if (auto* close = e.as<serial_event_close>()) {
         const auto closing = sockets_.find(close->closing);
-        if (serial_is_alive(sender) && closing != sockets_.end() && closing->second->is_in_use())
+        if (closing != sockets_.end() && closing->second->is_in_use() &&
+            has_running_user(*closing->second, sender))
             fail(lib_string("%s was given back before it had ended", closing->second->name())
                      .c_str());
         drop(close->closing);

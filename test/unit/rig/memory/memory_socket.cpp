@@ -56,6 +56,7 @@ void memory_socket::on_connect(socket_event_connect& e) {
     memory_socket* listener = network_.listener_at({e.addr, e.port});
     if (!listener)
         return end();
+    connecting_ = true;
     listener->callers_.push_back(this);
     if (listener->callers_.size() == 1)
         listener->offer_next_caller();

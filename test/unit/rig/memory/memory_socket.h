@@ -14,10 +14,12 @@ public:
     ~memory_socket() override;
 
     bool listens() const { return listening_; }
-    bool is_in_use() const { return !down_ && (listening_ || other_end_); } // as TCP sees it
+    bool is_in_use() const { return !down_ && (connecting_ || other_end_); } // as TCP sees it
     bool takes(const memory_datagram& datagram) const;
     void receive(const memory_datagram& datagram);
     void lose_connection_with(const ip_addr& host);
+
+    text module; // that uses it; none for an object of the test
 
 private:
     void serial_event(serial* sender, event& e) override;
@@ -56,6 +58,7 @@ private:
     bool listening_ = false;
     std::deque<serial_ptr<memory_socket>> callers_; // the first has been offered
 
+    bool connecting_ = false;
     serial_ptr<memory_socket> other_end_;
     packet arrived_;
     std::optional<socket_event_recv> asked_;

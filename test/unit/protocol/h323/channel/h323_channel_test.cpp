@@ -221,6 +221,34 @@ TEST(h323_channel, takes_one_connection_and_closes_it_at_a_frame_without_a_body)
     peer.close();
 }
 
+// Phones say only in their answer that they tunnel H.245. Until then a port scan may find its port,
+// or it may have begun to connect to theirs.
+TEST(h323_channel, ends_its_connection_when_the_peer_tunnels) {
+    for (const bool is_found : {true, false}) {
+        channel_rig rig;
+        leg &end = rig.add(), &phone = rig.add();
+        end.settings = phone.settings = slow_and_tunneled;
+        rig.wire(end, phone);
+        end.order(leg::setup, {rig.own_media(), channels_command::proposal});
+        serial_queue_run();
+        memory_peer stranger(rig.add().host()), listener(phone.host());
+        if (is_found) {
+            for (uint16_t port = 32768; !stranger.connected(); ++port)
+                stranger.connect({end.host().addr(), port});
+        } else {
+            listener.listen(5000);
+            end.send(end, leg::wire_event{leg::alerting,
+                                          {.fast_connect_refused = true,
+                                           .h245_addr = phone.host().addr(),
+                                           .h245_port = 5000}});
+        }
+        phone.order(leg::connect, {rig.own_media(), channels_command::select});
+        serial_queue_run();
+        EXPECT_FALSE(stranger.connected() || listener.connected());
+        EXPECT_EQ(end.sends_to(), phone.receives_at());
+    }
+}
+
 class h245_session : public testing::Test {
 protected:
     // It has called, been refused fast start, and sent its capabilities and its determination.
