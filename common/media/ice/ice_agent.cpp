@@ -125,6 +125,10 @@ void ice_agent::connect(candidate_section peer, ice_terms terms) {
     tie_breaker_ |= uint64_t{kernel::get_random()} << 32;
     path_ = {};
     checks_ = {.list = {own(), peer_, terms_.controlling}};
+    if (peer_.usr == former_.usr && peer_.pwd == former_.pwd)
+        if (ice_check* former = checks_.list.find(media_flow::rtp, former_.path.local.addr,
+                                                  former_.path.remote.of(media_flow::rtp)))
+            former->was_selected = true;
     state_ = state::checking;
     pace();
 }
@@ -161,6 +165,8 @@ void ice_agent::complete() {
     const ice_check pair = selected ? *selected : ice_check{};
     path_ = {{pair.local_addr, pair.rtp.local_port, pair.rtcp.local_port},
              {pair.remote_addr, pair.rtp.remote_port, pair.rtcp.remote_port}};
+    if (selected)
+        former_ = {peer_.usr, peer_.pwd, path_};
     checks_ = {};
     state_ = state::connected;
     const auto& [local, remote] = path_;

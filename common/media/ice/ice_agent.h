@@ -75,6 +75,11 @@ private:
     uint64_t tie_breaker_ = 0;
     bool role_switched_ = false; // only once for a connection
     ice_path path_;              // when connected
+    struct {
+        bounded_text<32> usr;
+        bounded_text<64> pwd;
+        ice_path path;
+    } former_; // the last path, and the credentials of the peer, which change with its session
 
     struct checking {
         ice_check_list list;

@@ -14,6 +14,7 @@ void ice_agent::note(const ice_check& check, const ice_component& c, const char*
 void ice_agent::pace() {
     constexpr uint32_t shortest_pass = 6;
     constexpr uint32_t nomination_ticks = 2 * ticks_per_second;
+    constexpr uint32_t repetition_ticks = ticks_per_second / 2;
     const ice_check_list& list = checks_.list;
     for (size_t i = list.position_of(std::exchange(checks_.next, nullptr)); i < list.size(); ++i) {
         if (!send_next(list[i]))
@@ -24,7 +25,14 @@ void ice_agent::pace() {
         checks_.next = &list[i + 1];
         return timer_.start(1);
     }
-    if (const uint32_t sent = std::exchange(checks_.sent_in_pass, 0))
+    const uint32_t sent = std::exchange(checks_.sent_in_pass, 0);
+    if (!terms_.controlling && list.goes_on()) { // pairs without answer would hold it up
+        if (std::exchange(checks_.waited, true))
+            return complete();
+        trace_("The former path works, wait 0.5s for another");
+        return timer_.start(repetition_ticks);
+    }
+    if (sent)
         return timer_.start(shortest_pass - std::min(sent, shortest_pass - 1));
     if (terms_.controlling || std::exchange(checks_.waited, true)) {
         trace_("Abort");

@@ -81,16 +81,25 @@ ice_check* ice_check_list::find(media_flow flow, const ip_addr& local,
     return found;
 }
 
-// A peer that nominates several pairs ends up with the last.
+// A peer that nominates several pairs ends up with the last. One that goes on with its session
+// after a new offer nominates none; then the former pair is taken, or the best that works.
 const ice_check* ice_check_list::selected(bool controlling) const {
-    const ice_check* found = nullptr;
+    const ice_check *found = nullptr, *working = nullptr;
     for (const auto& check : checks_) {
         if (controlling && check->both(ice_state::nominated))
             return check.get();
         if (!controlling && check->chosen_by_peer() && check->rtp.pair_priority)
             found = check.get();
+        if (!controlling && check->both(ice_state::valid) && (!working || check->was_selected))
+            working = check.get();
     }
-    return found;
+    return found ? found : working;
+}
+
+bool ice_check_list::goes_on() const {
+    return std::ranges::any_of(checks_, [](const std::unique_ptr<ice_check>& check) {
+        return check->was_selected && check->both(ice_state::valid);
+    });
 }
 
 ice_check* ice_check_list::learn(const ip_addr& local, const ip_addr& remote) {

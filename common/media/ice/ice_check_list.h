@@ -43,7 +43,8 @@ struct ice_check {
     ip_addr remote_addr;
     ice_component rtp;
     ice_component rtcp;
-    uint32_t number = 0; // in the order in which they have come into the list
+    uint32_t number = 0;       // in the order in which they have come into the list
+    bool was_selected = false; // before the last offer, in the same session of the peer
 
     ice_component& component(media_flow flow) { return flow == media_flow::rtcp ? rtcp : rtp; }
     const char* name_of(const ice_component& c) const { return &c == &rtcp ? "RTCP" : "RTP"; }
@@ -66,7 +67,8 @@ public:
 
     // The local port doesn't count. Of several the oldest; null for none.
     ice_check* find(media_flow flow, const ip_addr& local, const media_port& remote) const;
-    const ice_check* selected(bool controlling) const; // null: none is nominated
+    const ice_check* selected(bool controlling) const; // null for none
+    bool goes_on() const; // the pair that was selected before works again
 
     // A pair that the peer's checks bring to light waits aside until all its ports are known.
     ice_check* learn(const ip_addr& local, const ip_addr& remote); // null: there are too many

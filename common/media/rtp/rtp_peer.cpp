@@ -23,7 +23,10 @@ bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc) {
 }
 
 bool rtp_peer::admits_fax(const media_port& source) {
-    return is_expected(source) || count({source});
+    if (!is_expected(source))
+        return learning_ && count({source});
+    learning_ = switched_;
+    return true;
 }
 
 bool rtp_peer::count(const source_id& stranger) {

@@ -31,7 +31,7 @@ private:
 
     media_ports ports_;
     bool multicast_ = false;
-    bool learning_ = false; // once it has ended, all are taken
+    bool learning_ = false; // once it has ended, all sound is taken, and fax only from the peer
     bool switched_ = false; // learning doesn't end any more
     source_id former_;      // before the last negotiation; its last packets may still be on the way
     source_id candidate_;

@@ -180,7 +180,7 @@ private:
     bool x_bit_ = false;   // of the own frames
     bool dis_seen_ = false;
     uint32_t tries_ = 0;
-    uint32_t ppr_count_ = 0;
+    uint32_t rejected_ = 0;                // how often the peer has wanted the page or block again
     t30_event last_command_ = input::null; // these two without their information
     t30_event last_post_message_ = input::null;
     input last_page_end_ = input::null; // the command that was answered with MCF or RTN

@@ -5,6 +5,7 @@ namespace tarv_os {
 
 constexpr uint32_t modem_change_ticks = 4;
 constexpr uint32_t queued_ahead_ms = 500;
+constexpr uint32_t max_corrections = 3; // of a page or block with one modem
 
 const t30::state t30::node_d{"D", &t30::on_d};
 const t30::state t30::node_i{"I", &t30::on_i};
@@ -151,12 +152,15 @@ bool t30::on_ii(const t30_event& e) {
         return say({pages_out_->is_last_page() ? input::eop : input::mps});
     if (e.is(input::transmit_ended))
         return go(response_rec);
-    if (e.is(input::rtn))
-        return pages_out_->repeat_page()
+    if (e.is(input::rtn)) {
+        const bool may_repeat = ++rejected_ <= max_corrections || terms_.fall_back();
+        return may_repeat && pages_out_->repeat_page()
                    ? go(node_d)
                    : abort(fax_cause::bad_connection, "bad quality by remote");
+    }
     if (!e.is(input::mcf, input::rtp))
         return unexpected(e, node_c);
+    rejected_ = 0;
     const bool last = pages_out_->is_last_page();
     pages_out_->next_page();
     return last ? complete_document() : go(e.is(input::mcf) ? node_i : node_d);
@@ -170,7 +174,6 @@ bool t30::complete_document() {
 // ---- Phase D with error correction
 
 bool t30::on_v(const t30_event& e) {
-    constexpr uint32_t max_corrections = 3; // with one modem
     const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
     if (e.is(input::enter, input::no_response))
         return tries_ < max_tries
@@ -190,13 +193,13 @@ bool t30::on_v(const t30_event& e) {
         return abort(fax_cause::timeout, "no continue to correct");
     if (e.is(input::ppr)) {
         blocks_out_->on_ppr(e.information);
-        if (++ppr_count_ <= max_corrections)
+        if (++rejected_ <= max_corrections)
             return go(node_iv);
         return terms_.fall_back() ? go(ctc_response_rec) : go(node_vi);
     }
     if (!e.is(input::mcf))
         return unexpected(e, node_c);
-    ppr_count_ = 0;
+    rejected_ = 0;
     blocks_out_->confirmed();
     return last ? complete_document() : go(node_iv);
 }

@@ -173,6 +173,37 @@ TEST(rtp_channel, two_find_each_other_and_carry_sound_and_reports) {
     }
 }
 
+// It answers checks, and has nominated a path once for all.
+TEST(rtp_channel, finds_a_path_anew_to_a_peer_that_goes_on_with_its_session) {
+    two_channels rig({.flags = channels::no_dtls});
+    media_party &anna = *rig.anna, &bob = *rig.bob;
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    to_bob.ice_controlling = true;
+    to_bob.peer_ice = bob.own.audio;
+    to_anna.peer_ice = anna.own.audio;
+    to_anna.peer_ice->candidates.push_back({outside_addr, {}, 7000, 7001}); // leads nowhere
+    anna.bearer().media_config(to_bob);
+    media_party again; // with Bob's credentials, but without his memory
+    again.open({.flags = channels::no_dtls, .addr = bob_addr});
+    candidate_section own = again.own.audio;
+    own.usr = bob.own.audio.usr;
+    own.pwd = bob.own.audio.pwd;
+    again.bearer().local_config({}, own, {});
+
+    const struct {
+        media_party& from;
+        bool with_dead_end;
+        int ticks;
+    } offers[] = {{bob, true, 50}, {bob, true, 50}, {again, false, 150}};
+    for (const auto& [from, with_dead_end, ticks] : offers) {
+        to_anna.peer_ice->candidates.resize(anna.own.audio.candidates.size() + with_dead_end);
+        from.bearer().media_config(to_anna);
+        run_for(ticks);
+        from.say("Hello");
+        EXPECT_EQ(anna.take_sound(), "Hello");
+    }
+}
+
 TEST(rtp_channel, what_was_to_be_encrypted_never_goes_on_in_the_clear) {
     using configs = std::array<media_config, 2>;
     const struct {
@@ -415,16 +446,27 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
     EXPECT_EQ(rig.stranger.take_datagrams().size(), 1u);
 }
 
-TEST(rtp_channel, follows_a_source_at_its_fax_port_only_with_fax) {
-    for (const uint8_t type : {media_type::g711a, media_type::t38udp}) {
+TEST(rtp_channel, follows_a_source_at_its_fax_port_only_until_the_fax_runs) {
+    const struct {
+        uint8_t type;
+        bool runs;
+        size_t diverted;
+    } cases[] = {{media_type::g711a, false, 0},
+                 {media_type::t38udp, false, 1},
+                 {media_type::t38udp, true, 0}};
+    for (const auto& [type, runs, diverted] : cases) {
         two_channels rig({.flags = no_ice_or_dtls, .t38 = true});
         rig.bob->bearer().media_config({type, anna_addr, 5000});
+        if (runs)
+            rig.net.deliver({{anna_addr, 5000},
+                             {bob_addr, rig.bob->own.t38_port},
+                             packet(bytes("0000 01 06 0000"))});
         for (int i = 0; i < 5; ++i)
             rig.stranger.send_to({bob_addr, rig.bob->own.t38_port}, bytes("0000 01 06 0000"));
         if (type == media_type::t38udp)
             rig.bob->bearer().ph_fax_send(0x83, packet::empty_packet());
         rig.bob->say("private");
-        EXPECT_EQ(rig.stranger.take_datagrams().size(), type == media_type::t38udp ? 1u : 0u);
+        EXPECT_EQ(rig.stranger.take_datagrams().size(), diverted);
     }
 }
 

@@ -51,6 +51,7 @@ public:
 
     static constexpr fax_indicator training = fax_indicator::v17_14400_short_training;
     fax_report report;
+    std::string speeds; // of its trainings
 
 private:
     void fax_send(fax_message message) override {
@@ -60,8 +61,13 @@ private:
             frame_ += message.data.str();
         if (message.control != fax_control(fax_field::hdlc_fcs_ok, fax_carrier::v21))
             return;
+        const std::string bytes = std::exchange(frame_, {});
+        const t30_event sent = t30_frame::read(bytes).event;
         said_ += said_.empty() ? "" : " ";
-        said_ += t30_name(t30_frame::read(std::exchange(frame_, {})).event.kind);
+        said_ += t30_name(sent.kind);
+        if (sent.is(t30_input::dcs))
+            speeds += lib_string(
+                "%u ", fax_modem::find(t30_field::read(sent.information)->modems())->rate);
     }
     void fax_progress(const fax_report& progress) override { report = progress; }
     void fax_ended() override {}
@@ -137,4 +143,15 @@ TEST(t30, asks_a_busy_receiver_for_a_minute) {
             EXPECT_EQ(fax.report.description, "remote not ready");
         }
     }
+}
+
+TEST(t30, repeats_a_rejected_page_ever_slower_and_gives_up) {
+    using enum t30_input;
+    t30_dialogue fax(false);
+    EXPECT_EQ(fax.say(dis, "00765e"), "DCS");
+    do
+        EXPECT_EQ(fax.say(cfr), "EOP");
+    while (fax.say(rtn) == "DCS");
+    EXPECT_EQ(fax.speeds, "14400 14400 14400 14400 12000 9600 7200 9600 7200 4800 2400 ");
+    EXPECT_EQ(fax.report.description, "bad quality by remote");
 }
