@@ -1,5 +1,5 @@
-// Memory classes of which there is never an object. Scripts find them in the dump of all classes,
-// and can check that their count is 0.
+// Memory classes of which a script never finds an object. They stand in the dump of all classes,
+// and scripts can check that their count is 0.
 
 #include "common/os/memory.h"
 
@@ -10,16 +10,12 @@ static const bool registered = [] {
          {"client_gui", "client_gui_box", "client_gui_break", "client_gui_button",
           "client_gui_container", "client_gui_list", "client_gui_list_element", "client_gui_ruler",
           "client_gui_table", "client_gui_table_cell", "client_gui_table_row", "client_gui_text",
-          "pbx_mobility_cc", "servlet_xslt"})
+          "dectdisplay_recent_upd", "pbx_client_im_message", "pbx_mobility_cc", "servlet_xslt"})
         mem_init(name, 0);
-    // These are values within other objects.
-    for (const char* name :
-         {"appshare_event_close", "appshare_event_close_result", "appshare_event_create",
-          "appshare_event_create_result", "appshare_event_delete", "appshare_event_delete_result",
-          "dectdisplay_recent_upd", "dectmaster_idle_display_element",
-          "dectmaster_location_element", "dectmaster_trunk_cfg", "dectradio_bc_reg",
-          "dectusers_update", "pbx_client_directory_entry", "pbx_client_directory_entry_number",
-          "pbx_client_im_message", "pbx_soap_message", "pqladst", "sect_entry"})
+    // These live only while one event is handled.
+    for (const char* name : {"appshare_event_close", "appshare_event_close_result",
+                             "appshare_event_create", "appshare_event_create_result",
+                             "appshare_event_delete", "appshare_event_delete_result", "sect_entry"})
         mem_init(name, 0);
     mem_init("eth_prot", 130);
     return true;

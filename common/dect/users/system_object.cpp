@@ -20,16 +20,20 @@ system_object::system_object(users_context& database)
 
 // ---- Reading
 
+std::string_view system_object::own_id() const {
+    return record_ && record_->guid != guid() ? byte_view(record_->guid).characters()
+                                              : std::string_view();
+}
+
 bool system_object::is(const ldap_entry& entry) const {
     const std::string_view cn = entry.value("cn"), id = entry.value("guid");
     if (!cn.empty())
         return cn == database_.system_name.value();
-    return guid_ && std::ranges::equal(id, byte_view(*guid_).characters());
+    return !id.empty() && id == own_id();
 }
 
 void system_object::remove() {
-    exists_ = false;
-    guid_.reset();
+    record_.reset();
     dect_.clear();
     others_ = {};
 }
@@ -77,9 +81,11 @@ void system_object::values_of_others::append_to(ldap_mods& mods) const {
 void system_object::follow(const ldap_entry& entry) {
     if (entry.is_deleted())
         return remove();
-    exists_ = true;
-    if (const std::string_view id = entry.value("guid"); id.size() == std::tuple_size<guid>())
-        std::ranges::copy(id, guid_.emplace().begin());
+    if (!record_)
+        record_ = std::make_unique<dectuser>();
+    record_->address.cn = database_.system_name.value();
+    if (const std::string_view id = entry.value("guid"); id.size() == record_->guid.size())
+        std::ranges::copy(id, record_->guid.begin());
     others_ = values_of_others::read(entry);
     stray_handset_.reset();
     for (const std::string& value : entry.values("pbx"))
@@ -194,8 +200,8 @@ void system_object::write() {
     xml_io document;
     stored.write_xml({document, xml_io::none});
     ldap_mods own;
-    if (guid_)
-        own.push_back({ldap_mod_op::replace, "guid", std::string(byte_view(*guid_).characters())});
+    if (!own_id().empty())
+        own.push_back({ldap_mod_op::replace, "guid", std::string(own_id())});
     own.push_back({ldap_mod_op::replace, "pbx", document.encode().str()});
     own.push_back({ldap_mod_op::replace, "pbx", pseudo_value});
 

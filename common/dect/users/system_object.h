@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/dect/system_settings.h"
+#include "common/dect/users/dectuser.h"
 #include "common/protocol/ldap/ldap_event.h"
 
 namespace tarv_os {
@@ -12,7 +13,7 @@ class system_object {
 public:
     explicit system_object(users_context& database);
 
-    bool exists() const { return exists_; }
+    bool exists() const { return static_cast<bool>(record_); }
     bool is(const ldap_entry& entry) const; // a deleted one may have lost its name
     void follow(const ldap_entry& entry);
 
@@ -40,6 +41,7 @@ private:
         void append_to(ldap_mods& mods) const;
     };
 
+    std::string_view own_id() const; // the GUID; empty when it has none
     void remove();
     void read_value(const std::string& value);
     void read_settings(const std::string& value);
@@ -53,9 +55,8 @@ private:
     text configured_sys_id_; // goes before the stored one
     text stored_sys_id_;
 
-    bool exists_ = false;
-    std::optional<guid> guid_;
-    std::string dect_; // the value that the settings were read from
+    std::unique_ptr<dectuser> record_; // like that of a user; null while there is no such entry
+    std::string dect_;                 // the value that the settings were read from
     values_of_others others_;
     std::optional<std::string> stray_handset_; // the first one in the entry
     int cleanups_left_ = 10;

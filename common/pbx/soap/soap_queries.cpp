@@ -188,6 +188,8 @@ static void soap_find_destination(soap_request& request) {
 
 // One text on its way to all phones of a user.
 struct pbx_soap_message {
+    MEM_CLASS(pbx_soap_message, "pbx_soap_message")
+
     std::weak_ptr<pbx_soap_call> call; // ends earlier when its owner does
     int legs = 0;
 };
@@ -227,7 +229,7 @@ static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
         return 0;
     if (const pbx_user* elsewhere = pbx.peers().resolve_object(*target))
         target = elsewhere;
-    const auto message = std::make_shared<pbx_soap_message>();
+    const std::shared_ptr<pbx_soap_message> message = std::make_unique<pbx_soap_message>();
     for (const pbx_registration* phone : target->registrations().all()) {
         sig_event_setup setup{.cgpn = from.number,
                               .cdpn = to.number,

@@ -45,15 +45,16 @@ TEST(broadcast_children, newcomers_go_to_who_serves_the_fewest) {
     EXPECT_FALSE(children.last_least_loaded());
     for (uint8_t i = 1; i <= broadcast_children::capacity; ++i) {
         EXPECT_FALSE(children.full());
-        children.add(i, "r" + std::to_string(i),
-                     i == 1 ? ip_addr::v4(127, 0, 0, 1) : ip_addr::v4(192, 0, 2, i));
+        children.add(std::make_unique<broadcast_child>(i, "r" + std::to_string(i),
+                                                       i == 1 ? ip_addr::v4(127, 0, 0, 1)
+                                                              : ip_addr::v4(192, 0, 2, i)));
     }
     EXPECT_TRUE(children.full());
     EXPECT_EQ(children.first_least_loaded(loopback::counts)->reference, 1U);
     EXPECT_EQ(children.first_least_loaded(loopback::left_out)->reference, 2U);
     EXPECT_EQ(children.last_least_loaded()->reference, 10U);
-    for (broadcast_child& child : children)
-        child.count = child.reference == 1 ? 0 : child.reference == 5 ? 1 : 2;
+    for (const auto& child : children)
+        child->count = child->reference == 1 ? 0 : child->reference == 5 ? 1 : 2;
     EXPECT_EQ(children.first_least_loaded(loopback::left_out)->reference, 5U);
     EXPECT_EQ(children.last_least_loaded()->reference, 1U);
     EXPECT_EQ(children.total(), 10U + 1 + 8 * 2);
@@ -63,7 +64,7 @@ TEST(broadcast_children, document) {
     broadcast_children children;
     EXPECT_EQ(children.xml({.source = "DECTMASTER-BC.1"}),
               "<bc-regs src=\"DECTMASTER-BC.1\" count=\"0\"/>\r\n");
-    children.add(7, "a<b", ip_addr::v4(192, 0, 2, 1)).count = 5;
+    children.add(std::make_unique<broadcast_child>(7, "a<b", ip_addr::v4(192, 0, 2, 1))).count = 5;
     children.find(7)->out_calls = 2;
     EXPECT_EQ(children.xml({.source = "S.1", .count = 6, .name = "t", .in_calls = 3}),
               "<bc-regs src=\"S.1\" count=\"6\" name=\"t\" in-calls=\"3\">\r\n"

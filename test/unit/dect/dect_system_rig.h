@@ -213,7 +213,6 @@ public:
                                  "dectradio_ho_out",
                                  "dectradio_fty_call",
                                  "dectradio_confcall",
-                                 "forked_call",
                                  "h323_call",
                                  "h323_channel",
                                  "h450_entity",

@@ -96,7 +96,8 @@ bool master_form::is_button(arguments words) {
 void master_form::begin() {
     row_ = {};
     rows_written_ = 0;
-    numbered_ = master_.trunks.configuration();
+    const trunk_table::lines& configured = master_.trunks.configuration();
+    numbered_.assign(configured.begin(), configured.end());
 }
 
 void master_form::row_field(arguments group, config_lines& lines) {

@@ -3,6 +3,7 @@
 
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/dect/protocol/radio_messages.h"
+#include "common/os/counted_as.h"
 
 #include <map>
 #include <set>
@@ -64,9 +65,12 @@ private:
     };
     const known_handset& find(std::string_view ipei) const;
 
+    using ipeis =
+        std::set<std::string, std::less<>, counted_as<"dectmaster_location_element", std::string>>;
+
     master_context& master_;
     std::map<std::string, known_handset, std::less<>> handsets_; // by IPEI
-    std::map<context_t, std::set<std::string>> at_radio_;        // IPEIs
+    std::map<context_t, ipeis> at_radio_;
     // By IPEI: it has turned up at another radio, and the old one has yet to let it go.
     std::map<std::string, std::unique_ptr<dectmaster_location_upd>> pending_;
 };

@@ -31,7 +31,7 @@ idle_displays::~idle_displays() = default;
 void idle_displays::set(dectmaster_ep& endpoint, uint8_t key, text shown) {
     if (!shown || endpoint.ipei().empty())
         return;
-    std::map<uint8_t, text>& texts = texts_[endpoint.ipei()];
+    by_key& texts = texts_[endpoint.ipei()];
     const auto [at, is_new] = texts.try_emplace(key, shown);
     if (!is_new && at->second == shown)
         return;
@@ -69,7 +69,7 @@ void idle_displays::send(const std::string& ipei, context_t radio) {
     const bool everywhere = master_.users.settings().idle_display_update;
     if (!handset || !master_.endpoints.find(ipei) || (!master_.role.member() && !everywhere))
         return;
-    const std::map<uint8_t, text>& texts = texts_[ipei];
+    const by_key& texts = texts_[ipei];
     const idle_display_message message{.ipei = ipei,
                                        .shown = texts.empty() ? handset->display_name
                                                               : texts.begin()->second.c_str()};

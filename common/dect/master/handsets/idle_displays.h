@@ -1,8 +1,8 @@
 // What the handsets show while they are idle.
 #pragma once
 
+#include "common/os/counted_as.h"
 #include "common/os/event.h"
-#include "common/os/memory.h"
 
 #include <map>
 #include <memory>
@@ -31,10 +31,14 @@ public:
     void transmit(const std::string& ipei, context_t radio = 0);
 
 private:
+    using by_key =
+        std::map<uint8_t, text, std::less<>,
+                 counted_as<"dectmaster_idle_display_element", std::pair<const uint8_t, text>>>;
+
     void send(const std::string& ipei, context_t radio);
 
     master_context& master_;
-    std::map<std::string, std::map<uint8_t, text>> texts_; // by IPEI, then by key
+    std::map<std::string, by_key> texts_;                                             // by IPEI
     std::map<std::string, std::unique_ptr<dectmaster_idle_display_pending>> pending_; // by IPEI
 };
 

@@ -107,7 +107,8 @@ void dectmaster_bc::on_registration(ras_event_registration& e) {
 }
 
 broadcast_child& dectmaster_bc::add_radio(std::string_view name, const ip_addr& addr) {
-    broadcast_child& radio = children_.add(master_.new_handle(), str::take_until(name, ":"), addr);
+    broadcast_child& radio = children_.add(
+        std::make_unique<broadcast_child>(master_.new_handle(), str::take_until(name, ":"), addr));
     radios_.push_back(std::make_unique<dectmaster_bc_reg>(radio, signaling_));
     return radio;
 }

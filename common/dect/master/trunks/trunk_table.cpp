@@ -23,7 +23,8 @@ void trunk_table::clear_configuration() {
 }
 
 void trunk_table::read_configuration(std::string_view value) {
-    lines_ = read_trunk_lines(value);
+    const std::vector<trunk_line> read = read_trunk_lines(value);
+    lines_.assign(read.begin(), read.end());
 }
 
 void trunk_table::set_password(uint16_t number, std::string password) {

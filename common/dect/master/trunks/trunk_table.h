@@ -6,8 +6,10 @@
 #include "common/dect/master/trunks/status_monitor.h"
 #include "common/dect/master/trunks/trunk_configuration.h"
 #include "common/dect/master_state.h"
+#include "common/os/counted_as.h"
 
 #include <deque>
+#include <list>
 
 namespace tarv_os {
 
@@ -32,13 +34,15 @@ struct running_trunk {
 
 class trunk_table {
 public:
+    using lines = std::list<trunk_line, counted_as<"dectmaster_trunk_cfg", trunk_line>>;
+
     explicit trunk_table(master_context& master);
 
     // ---- The configuration
 
     void clear_configuration();                      // before a command line is read
     void read_configuration(std::string_view value); // of its option
-    const std::vector<trunk_line>& configuration() const { return lines_; }
+    const lines& configuration() const { return lines_; }
     void set_password(uint16_t number, std::string password); // at once; then apply_configuration()
     // False when only a restart applies it.
     bool apply_configuration();
@@ -72,7 +76,7 @@ private:
     void tell_observers();
 
     master_context& master_;
-    std::vector<trunk_line> lines_;
+    lines lines_;
     std::deque<running_trunk> trunks_; // in the order of the lines, which know them
     const signaling* last_used_ = nullptr;
     trunk_use in_use_ = trunk_use::primary;

@@ -8,18 +8,20 @@
 namespace tarv_os {
 
 dectradio_bc_reg_call::dectradio_bc_reg_call(forked_call& of, const radio_context& radio,
-                                             shared_signaling on, broadcast_child& child,
-                                             sig_event_setup setup)
-    : serial(of, "DECTRADIO-BC-REG-CALL", of.level()), original_(of), end_(*this, 0) {
+                                             shared_signaling on, broadcast_child& child)
+    : serial(of, "DECTRADIO-BC-REG-CALL", of.level()), original_(of), radio_(child.reference),
+      end_(*this, 0) {
     const bool traced = radio.traces(radio_trace::stack);
     end_.create_call(std::move(on), dect_call_options, "DECTRADIO-BC-CALL", traced);
     end_.create_facility_entity("DECTRADIO-BC-FTY", traced);
+    ++child.out_calls;
+}
+
+void dectradio_bc_reg_call::prepare(sig_event_setup& setup) {
     if (setup.media.channel && end_.create_channel(channel_kind::audio, "RADIO-BC-CHANNEL"))
         end_.send_to_channel(channel_event_init{});
-    setup.reference = child.reference;
+    setup.reference = radio_;
     setup.clear_addresses();
-    ++child.out_calls;
-    to_child(std::move(setup));
 }
 
 void dectradio_bc_reg_call::to_child(event e) {
@@ -28,6 +30,8 @@ void dectradio_bc_reg_call::to_child(event e) {
     released_ = e.is<sig_event_rel>();
     if (!end_.get_call()) // nobody else will answer
         return send(*this, sig_event_rel{.cause = cause_ie::of(cause_destination_out_of_order)});
+    if (auto* setup = e.as<sig_event_setup>())
+        prepare(*setup);
     if (packet_list* list = sig_facilities_of(e))
         *list = end_.encode(fty_packets_to_events(*list));
     end_.send(std::move(e));

@@ -16,14 +16,16 @@ public:
     MEM_CLASS(dectradio_bc_reg_call, "dectradio_bc_reg_call")
 
     dectradio_bc_reg_call(forked_call& of, const radio_context& radio, shared_signaling on,
-                          broadcast_child& child, sig_event_setup setup);
+                          broadcast_child& child);
 
-    void to_child(event e); // nothing after SIG_REL
+    void to_child(event e); // SIG_SETUP first; nothing after SIG_REL
 
 private:
     void serial_event(serial* sender, event& e) override;
+    void prepare(sig_event_setup& setup);
 
     forked_call& original_;
+    const context_t radio_; // its registration
     call_end end_;
     bool released_ = false;
 };

@@ -11,8 +11,7 @@ namespace tarv_os {
 dectradio_master_bc_reg::dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& beside,
                                                  place at)
     : serial(radio.self, "DECTRADIO-MASTER-BC-REG", mem_stamp_of_block(this)), at_(std::move(at)),
-      beside_(beside), above_(*this, radio.provider, config_above()),
-      below_(*this, radio.provider, config_below()) {
+      beside_(beside), above_(*this, radio.provider, config_above()) {
     if (!above_.stack())
         return;
     above_.tune({.allow_tls = !radio.options.no_tls, .enciphered_data = true});
@@ -23,11 +22,11 @@ dectradio_master_bc_reg::dectradio_master_bc_reg(radio_context& radio, dectradio
     if (!gatekeeper_.get())
         assertion_failed("can't create gatekeeper");
     send(gatekeeper_, ras_event_start{});
-    below_.tell(ras_event_stop{});
+    below_.emplace(*this, radio.provider, config_below()).tell(ras_event_stop{});
 }
 
 dectradio_master_bc_reg::~dectradio_master_bc_reg() {
-    broadcasts_.clear();
+    legs_.clear();
     if (listener_)
         send(*listener_, sig_event_listen_cancel{});
     send(gatekeeper_, ras_event_stop{});
@@ -73,8 +72,8 @@ void dectradio_master_bc_reg::registration_down() {
 void dectradio_master_bc_reg::serial_event(serial* sender, event& e) {
     using self = dectradio_master_bc_reg;
     dispatch<&self::on_up, &self::on_down, &self::on_setup, &self::on_discovery,
-             &self::on_registration, &self::on_unregistration, &self::on_data,
-             &self::on_broadcast_ended>(*this, e, sender);
+             &self::on_registration, &self::on_unregistration, &self::on_data, &self::on_leg_ended>(
+        *this, e, sender);
 }
 
 void dectradio_master_bc_reg::on_up(ras_event_registration_up& e, serial*) {
@@ -93,13 +92,13 @@ void dectradio_master_bc_reg::on_setup(sig_event_setup& setup, serial*) {
         at_.on_call(*this, std::move(setup));
 }
 
-serial* dectradio_master_bc_reg::keep_broadcast(std::unique_ptr<serial> call) {
-    broadcasts_.push_back(std::move(call));
+serial* dectradio_master_bc_reg::keep_leg(std::unique_ptr<serial> leg) {
+    legs_.push_back(std::move(leg));
     return this;
 }
 
-void dectradio_master_bc_reg::on_broadcast_ended(serial_event_close& e, serial*) {
-    broadcasts_.remove_if([&](const auto& each) { return each.get() == e.closing; });
+void dectradio_master_bc_reg::on_leg_ended(serial_event_close& e, serial*) {
+    std::erase_if(legs_, [&](const auto& leg) { return leg.get() == e.closing; });
 }
 
 // ---- The radios below. They find their way to the master through this one, so it takes none while
@@ -139,7 +138,7 @@ void dectradio_master_bc_reg::on_registration(ras_event_registration& e, serial*
     send(gatekeeper_,
          ras_event_registration_confirm{.context = e.context,
                                         .reference = radio->reference,
-                                        .sig = below_.stack(),
+                                        .sig = below_->stack(),
                                         .alias = dect_alias(dect_role::broadcast, dect_device_id()),
                                         .verify = e.verify});
     report_total();
@@ -147,7 +146,8 @@ void dectradio_master_bc_reg::on_registration(ras_event_registration& e, serial*
 
 broadcast_child& dectradio_master_bc_reg::add_radio(const ras_event_registration& e,
                                                     std::string_view name) {
-    return children_.add(++last_child_, str::take_until(name, ":"), e.addr);
+    return children_.add(
+        std::make_unique<dectradio_bc_reg>(++last_child_, str::take_until(name, ":"), e.addr));
 }
 
 void dectradio_master_bc_reg::on_unregistration(ras_event_unregistration& e, serial*) {
@@ -157,7 +157,7 @@ void dectradio_master_bc_reg::on_unregistration(ras_event_unregistration& e, ser
 
 void dectradio_master_bc_reg::on_data(ras_event_tarvelonics_data& e, serial* sender) {
     broadcast_child* const radio =
-        sender && sender == below_.stack() ? children_.find(e.reference) : nullptr;
+        sender && sender == below_->stack() ? children_.find(e.reference) : nullptr;
     const std::optional<dect_message> message = read_dect_message(e.data);
     if (const auto* served = dect_message_as<broadcast_count>(message); served && radio) {
         radio->count = served->registrations;

@@ -7,9 +7,14 @@
 #include "common/dect/radio/registration/master_link.h"
 
 #include <functional>
-#include <list>
 
 namespace tarv_os {
+
+// One of them, below this one.
+struct dectradio_bc_reg final : broadcast_child {
+    MEM_CLASS(dectradio_bc_reg, "dectradio_bc_reg")
+    using broadcast_child::broadcast_child;
+};
 
 // Registers at a master for broadcast calls, beside the ordinary registration there, and takes up
 // to ten other radios, to which it passes these calls on.
@@ -40,8 +45,10 @@ public:
     shared_signaling master_signaling() const override { return above_.shared(); }
     call* listen_call() const override { return listener_; }
     broadcast_children* children() override { return &children_; }
-    shared_signaling child_signaling() const override { return below_.shared(); }
-    serial* keep_broadcast(std::unique_ptr<serial> call) override;
+    shared_signaling child_signaling() const override {
+        return below_ ? below_->shared() : shared_signaling();
+    }
+    serial* keep_leg(std::unique_ptr<serial> leg) override;
 
 private:
     enum class state : uint8_t { created, stopped, started };
@@ -57,7 +64,7 @@ private:
     void on_registration(ras_event_registration& e, serial*);
     void on_unregistration(ras_event_unregistration& e, serial*);
     void on_data(ras_event_tarvelonics_data& e, serial* sender);
-    void on_broadcast_ended(serial_event_close& e, serial*);
+    void on_leg_ended(serial_event_close& e, serial*);
 
     bool is_test() const { return at_.test_index; }
     std::string device_name() const;
@@ -71,7 +78,7 @@ private:
     const place at_;
     dectradio_reg_if& beside_;
     master_link above_;
-    master_link below_; // a signaling of its own for the calls to the radios
+    std::optional<master_link> below_; // a signaling of its own for the calls to the radios
     serial_ref gatekeeper_;
     serial_ptr<call> listener_;
     state state_ = state::created;
@@ -80,7 +87,7 @@ private:
     context_t last_child_ = 0;
     uint32_t reported_total_ = 0;
     uint32_t in_calls_ = 0;
-    std::list<std::unique_ptr<serial>> broadcasts_; // that go on without a leg here
+    std::vector<std::unique_ptr<serial>> legs_; // which their radio calls have left
 };
 
 } // namespace tarv_os

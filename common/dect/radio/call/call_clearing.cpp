@@ -95,14 +95,18 @@ bool call_clearing::other_disconnected(radio_master_leg& leg, leg_place place,
 
 // ---- SIG_REL
 
+void call_clearing::remove(radio_master_leg& leg) {
+    leg.leave_call(parts_.legs.remove(leg));
+}
+
 bool call_clearing::released(radio_master_leg& leg, sig_event_rel& rel) {
     const leg_place place = parts_.legs.place_of(leg);
     bool ends_call = false;
     if (place == leg_place::conference) {
         parts_.conference.end(parts_.legs.active());
-        retire(parts_.legs.remove(leg));
+        remove(leg);
     } else if (place == leg_place::active) {
-        retire(parts_.legs.remove(leg));
+        remove(leg);
         active_released(leg, rel);
     } else {
         ends_call = other_released(leg, place, rel);
@@ -129,8 +133,7 @@ void call_clearing::active_released(const radio_master_leg& leg, const sig_event
     release_in(release_delay(rel, now));
 }
 
-bool call_clearing::other_released(const radio_master_leg& leg, leg_place place,
-                                   sig_event_rel& rel) {
+bool call_clearing::other_released(radio_master_leg& leg, leg_place place, sig_event_rel& rel) {
     if (place == leg_place::held)
         parts_.menu.held_leg_ended(leg);
     if (place == leg_place::waiting)
@@ -140,7 +143,7 @@ bool call_clearing::other_released(const radio_master_leg& leg, leg_place place,
         rel.cause = cause_ie::of(cause_normal);
         parts_.signals.confirm();
     }
-    retire(parts_.legs.remove(leg));
+    remove(leg);
     if (parts_.legs.conference() &&
         parts_.legs.count(leg_place::held) + parts_.legs.count(leg_place::active) < 2)
         parts_.conference.end(parts_.conference.last_member());

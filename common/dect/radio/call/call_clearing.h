@@ -26,8 +26,9 @@ public:
 private:
     bool active_disconnected(radio_master_leg& leg, const sig_event_disc& disc);
     bool other_disconnected(radio_master_leg& leg, leg_place place, sig_event_disc& disc);
+    void remove(radio_master_leg& leg);
     void active_released(const radio_master_leg& leg, const sig_event_rel& rel);
-    bool other_released(const radio_master_leg& leg, leg_place place, sig_event_rel& rel);
+    bool other_released(radio_master_leg& leg, leg_place place, sig_event_rel& rel);
     bool completes_transfer(const radio_master_leg& leg, const cause_ie& cause) const;
     clearing_situation situation(const radio_master_leg& leg) const;
     void release_in(uint32_t ticks);

@@ -43,6 +43,17 @@ dectradio_mastercall::dectradio_mastercall(radio_context& radio, master_leg_owne
 
 dectradio_mastercall::~dectradio_mastercall() = default;
 
+void dectradio_mastercall::leave_call(std::unique_ptr<radio_master_leg> self) {
+    if (has_ended() || !registration_->children())
+        return retire(std::move(self));
+    self.release();
+    keeper_ = registration_->keep_leg(std::unique_ptr<serial>(this));
+}
+
+void dectradio_mastercall::ended() {
+    send(keeper_, serial_event_close{.closing = this});
+}
+
 void dectradio_mastercall::enter(master_leg_state state) {
     state_ = state;
     if (state == master_leg_state::released)

@@ -20,6 +20,7 @@ public:
                          std::unique_ptr<facility_entity> entity);
     ~dectradio_mastercall() override;
 
+    void leave_call(std::unique_ptr<radio_master_leg> self) override;
     unsigned number() const override { return number_; }
     master_leg_state state() const override { return state_; }
     transfer_step step() const override { return transfer_.step(); }
@@ -59,7 +60,7 @@ protected:
 
     void on_channel_event(event e) override { media_.from_channel(std::move(e)); }
     void on_channel_closed() override {}
-    void ended() override {} // the radio call removes it
+    void ended() override; // the radio call removes it
 
     virtual void pass_to_owner(event e, std::vector<event> facilities);
     static void describe(const void* object, packet& into); // for memory dumps
@@ -94,6 +95,7 @@ private:
     master_leg_state state_ = master_leg_state::init;
     bool was_connected_ = false;
     bool retrieve_later_ = false; // when the media are back
+    serial_ref keeper_;           // once it has left the radio call, which may be gone
 
     // The master's setup, for a radio call that can't take it yet.
     struct kept_setup {

@@ -1,6 +1,5 @@
 #include "common/dect/radio/master_leg/dectradio_reg_call.h"
 
-#include "common/dect/radio/master_leg/forked_call.h"
 #include "common/voip/voip_options.h"
 
 namespace tarv_os {
@@ -13,38 +12,32 @@ dectradio_reg_call::dectradio_reg_call(radio_context& radio, place at)
                                                   lib_string("%s/%s", radio.name, at.log_name),
                                               .number = level(),
                                               .with_lines = radio.options.log},
-      call_(std::make_unique<forked_call>(*this, radio, at.registration, std::move(at.entity),
-                                          at.to_all)) {}
-
-dectradio_reg_call::~dectradio_reg_call() {
-    forked_call::leave(std::move(call_), *registration_);
-}
+      call_(*this, radio, at.registration, std::move(at.entity), at.to_all) {}
 
 void dectradio_reg_call::take_setup(sig_event_setup setup) {
-    call_->take_setup(std::move(setup), *registration_);
+    call_.take_setup(std::move(setup), *registration_);
 }
 
 void dectradio_reg_call::forward_to_master(event e, std::vector<event> facilities) {
-    call_->from_leg(std::move(e), std::move(facilities));
+    call_.from_leg(std::move(e), std::move(facilities));
 }
 
 bool dectradio_reg_call::has_call() const {
-    return call_->leg_end();
+    return call_.leg_has_call();
 }
 
 bool dectradio_reg_call::create_channel(const char* name) {
-    call_end* end = call_->leg_end();
+    call_end* end = call_.leg_end();
     return end && end->create_channel(channel_kind::audio, name);
 }
 
 void dectradio_reg_call::send_to_channel(event e) {
-    if (call_end* end = call_->leg_end())
+    if (call_end* end = call_.leg_end())
         end->send_to_channel(std::move(e));
 }
 
 bool dectradio_reg_call::has_channel() const {
-    const call_end* end = call_->leg_end();
-    return end && end->channel();
+    return call_.leg_has_channel();
 }
 
 } // namespace tarv_os

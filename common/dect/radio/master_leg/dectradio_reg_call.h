@@ -10,19 +10,16 @@
 
 #include "common/dect/call_report.h"
 #include "common/dect/radio/air/air_leg.h"
+#include "common/dect/radio/master_leg/forked_call.h"
 #include "common/dect/radio/radio_context.h"
 #include "common/dect/radio/registration/dectradio_reg_if.h"
 
 namespace tarv_os {
 
-class forked_call;
-
 // Has a call at the master with its facility entity and, when the leg wants one, its channel. One
 // that came by broadcast is also offered to the radios below, who compete with the leg for it.
 class dectradio_reg_call : public serial {
 public:
-    ~dectradio_reg_call() override;
-
     // The master's setup, which has come for this leg. The master learns that the call has been
     // taken, and the leg hears the setup like every other event.
     void take_setup(sig_event_setup setup);
@@ -44,6 +41,7 @@ protected:
     // To the master. Dropped when there is no call any more.
     void forward_to_master(event e, std::vector<event> facilities = {});
     bool has_call() const;
+    bool has_ended() const { return call_.has_ended(); } // at the radios below, too
 
     // All events of the channel but its end, after which there is none.
     virtual void on_channel_event(event) {}
@@ -52,9 +50,10 @@ protected:
     void send_to_channel(event e);
     bool has_channel() const;
 
-    // Runs at the end of the call; a leg that was busy runs it again later.
+    // Runs at the end of the call, here and at the radios below; a leg that was busy runs it again
+    // later.
     void end_check() {
-        if (!has_call() && !busy())
+        if (call_.has_ended() && !busy())
             ended();
     }
     virtual bool busy() const { return has_channel(); }
@@ -66,7 +65,7 @@ protected:
 
 private:
     friend class forked_call;
-    std::unique_ptr<forked_call> call_;
+    forked_call call_;
 };
 
 } // namespace tarv_os

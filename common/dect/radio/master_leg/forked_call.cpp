@@ -9,27 +9,17 @@ namespace tarv_os {
 forked_call::forked_call(dectradio_reg_call& leg, const radio_context& radio,
                          dectradio_reg_if& registration, std::unique_ptr<facility_entity> entity,
                          bool to_all)
-    : serial(leg, "DECTRADIO-REG-CALL", leg.level()), radio_(radio), leg_(&leg), to_all_(to_all),
-      end_(*this, 0), entity_(std::move(entity)) {
+    : serial(leg, "DECTRADIO-REG-CALL", leg.level()), leg_(leg), to_all_(to_all), end_(*this, 0),
+      entity_(std::move(entity)) {
     const bool traced = radio.traces(radio_trace::stack);
     const shared_signaling on = registration.master_signaling();
     if (end_.create_call(on, dect_call_options, "DECTRADIO-CALL-MASTER", traced) && !entity_)
         entity_ = on->create_facility_entity(*this, 0, level(), "DECTRADIO-FTY-MASTER", traced);
-}
-
-void forked_call::leave(std::unique_ptr<forked_call> call, dectradio_reg_if& registration) {
-    forked_call& left = *call;
-    left.leg_ = nullptr;
-    left.leg_state_ = leg_state::over;
-    if (left.children_.empty())
-        return;
-    if (serial* keeper = registration.keep_broadcast(std::move(call)))
-        left.keeper_ = keeper;
-}
-
-void forked_call::end_check() {
-    if (!leg_ && !end_.get_call() && children_.empty())
-        send(keeper_, serial_event_close{.closing = this});
+    if (const broadcast_children* below = registration.children())
+        for (const auto& child : *below)
+            children_.push_back(std::make_unique<dectradio_bc_reg_call>(
+                *this, radio, registration.child_signaling(), *child));
+    selected_ = children_.empty();
 }
 
 // ---- From the master
@@ -39,11 +29,8 @@ void forked_call::take_setup(sig_event_setup setup, dectradio_reg_if& registrati
         send(*listener, sig_event_accept{.taker = end_.get_call()});
     setup.facilities =
         entity_ ? event_to_packet(entity_->decode_list(setup.facilities)) : packet_list();
-    if (broadcast_children* below = registration.children())
-        for (broadcast_child& child : *below)
-            children_.push_back(std::make_unique<dectradio_bc_reg_call>(
-                *this, radio_, registration.child_signaling(), child, setup));
-    selected_ = children_.empty();
+    for (const auto& child : children_)
+        child->to_child(setup);
     tell_leg(std::move(setup));
 }
 
@@ -73,7 +60,7 @@ void forked_call::from_master(event e) {
         for (const auto& child : children_)
             child->to_child(e.clone());
     tell_leg(std::move(e));
-    end_check();
+    leg_.end_check();
 }
 
 void forked_call::tell_leg(event e) {
@@ -85,18 +72,16 @@ void forked_call::tell_leg(event e) {
     std::vector<event> facilities;
     if (packet_list* list = sig_facilities_of(e))
         facilities = fty_packets_to_events(std::exchange(*list, {}));
-    leg_->on_master_signal(std::move(e), std::move(facilities));
-    if (released)
-        leg_->end_check();
+    leg_.on_master_signal(std::move(e), std::move(facilities));
 }
 
 void forked_call::from_channel(event e) {
     if (e.is<ph_event_deactivate>()) {
         end_.close_channel();
         if (leg_state_ != leg_state::over)
-            leg_->on_channel_closed();
+            leg_.on_channel_closed();
     } else if (leg_state_ != leg_state::over) {
-        leg_->on_channel_event(std::move(e));
+        leg_.on_channel_event(std::move(e));
     } else if (e.is<channel_event_media_initialized>()) {
         end_.send_to_channel(channel_event_media_reject{});
     }
@@ -126,7 +111,7 @@ void forked_call::from_child(dectradio_bc_reg_call& child, event e) {
         remove(child);
     if (passes(side, e))
         to_master(std::move(e));
-    end_check();
+    leg_.end_check();
 }
 
 void forked_call::remove(dectradio_bc_reg_call& child) {

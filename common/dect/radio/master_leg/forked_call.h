@@ -5,20 +5,16 @@
 #include "common/dect/radio/broadcast/dectradio_bc_reg_call.h"
 #include "common/voip/call_end.h"
 
-#include <list>
-
 namespace tarv_os {
 
 class dectradio_reg_call;
 class dectradio_reg_if;
 
 // The first side that sends media, alerts or answers is selected; the others hear that the call was
-// answered elsewhere, and are heard no more. Owned by its leg, and by the registration when the leg
-// has ended before it. Between the sides facilities travel as local packets.
+// answered elsewhere, and are heard no more. A part of its leg. Between the sides facilities travel
+// as local packets.
 class forked_call final : public serial {
 public:
-    MEM_CLASS(forked_call, "forked_call")
-
     forked_call(dectradio_reg_call& leg, const radio_context& radio, dectradio_reg_if& registration,
                 std::unique_ptr<facility_entity> entity, bool to_all);
 
@@ -27,12 +23,12 @@ public:
     void from_child(dectradio_bc_reg_call& child, event e);
 
     // What the leg has of it; null once it has heard SIG_REL.
-    call_end* leg_end() {
-        return leg_state_ != leg_state::over && end_.get_call() ? &end_ : nullptr;
-    }
+    call_end* leg_end() { return leg_has_call() ? &end_ : nullptr; }
+    bool leg_has_call() const { return leg_state_ != leg_state::over && end_.get_call(); }
+    bool leg_has_channel() const { return leg_has_call() && end_.channel(); }
 
-    // The leg is gone; the call goes on while any radio below has to do with it.
-    static void leave(std::unique_ptr<forked_call> call, dectradio_reg_if& registration);
+    // Neither the master nor any radio below has to do with it any more.
+    bool has_ended() const { return !end_.get_call() && children_.empty(); }
 
 private:
     enum class leg_state : uint8_t { open, disc_sent, rel_sent, over };
@@ -48,20 +44,17 @@ private:
     void select(const dectradio_bc_reg_call* side);
     void to_master(event e);
     void remove(dectradio_bc_reg_call& child);
-    void end_check();
 
-    const radio_context& radio_;
-    dectradio_reg_call* leg_; // null when it is gone
+    dectradio_reg_call& leg_;
     const bool to_all_;
     call_end end_;
     std::unique_ptr<facility_entity> entity_;
-    std::list<std::unique_ptr<dectradio_bc_reg_call>> children_; // those that haven't released
+    std::vector<std::unique_ptr<dectradio_bc_reg_call>> children_; // those that haven't released
 
     leg_state leg_state_ = leg_state::open;
-    bool selected_ = true; // nobody competes with the leg for a call that is no broadcast
+    bool selected_; // from the start when nobody competes with the leg
     const dectradio_bc_reg_call* winner_ = nullptr; // when selected: null for the leg
     bool released_ = false;                         // towards the master
-    serial_ref keeper_;                             // the registration, once the leg is gone
 };
 
 } // namespace tarv_os

@@ -76,6 +76,9 @@ protected:
 // until the call removes it.
 class radio_master_leg : public retirable {
 public:
+    // Of a leg that has ended. A call that goes on at other radios keeps its leg.
+    virtual void leave_call(std::unique_ptr<radio_master_leg> self) { retire(std::move(self)); }
+
     virtual unsigned number() const = 0; // unique in its call, the lowest that was free
     virtual master_leg_state state() const = 0;
     virtual transfer_step step() const = 0;

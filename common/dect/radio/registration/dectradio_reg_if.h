@@ -38,9 +38,9 @@ public:
     // Only a broadcast registration has radios below it, and a signaling for the calls to them.
     virtual broadcast_children* children() { return nullptr; }
     virtual shared_signaling child_signaling() const { return {}; }
-    // Owns a broadcast call that goes on at the radios below it when the leg here has ended, until
-    // that call sends SERIAL_CLOSE to the serial that this returns.
-    virtual serial* keep_broadcast(std::unique_ptr<serial>) { return nullptr; }
+    // Owns a leg whose call goes on at those radios, until it sends SERIAL_CLOSE to the serial that
+    // this returns.
+    virtual serial* keep_leg(std::unique_ptr<serial>) { return nullptr; }
 
 protected:
     virtual ~dectradio_reg_if() = default; // its friends could delete it

@@ -4,6 +4,7 @@
 #include "common/dect/dectusers_if.h"
 #include "common/dect/users/dectuser_table.h"
 #include "common/dect/users/directory_link.h"
+#include "common/os/counted_as.h"
 
 namespace tarv_os {
 
@@ -81,7 +82,9 @@ private:
     std::map<std::string, dectendpoint*, std::less<>> by_cki_;
     std::map<uint64_t, dectendpoint*, std::greater<>> anonymous_;
     uint64_t last_number_ = 0;
-    std::set<std::pair<std::string, guid>> released_; // whose entries may still name them
+    using released = std::pair<std::string, guid>; // from that user
+    std::set<released, std::less<>, counted_as<"dectusers_update", released>>
+        released_; // whose entries may still name them
 };
 
 } // namespace tarv_os

@@ -50,7 +50,10 @@ private:
     side external_;
     std::optional<wanted> wanted_;
     bool running_ = false;
-    std::map<std::string, pbx_client_directory_entry, by_name> found_;
+    std::map<std::string, pbx_client_directory_entry, by_name,
+             counted_as<"pbx_client_directory_entry",
+                        std::pair<const std::string, pbx_client_directory_entry>>>
+        found_;
 };
 
 } // namespace tarv_os

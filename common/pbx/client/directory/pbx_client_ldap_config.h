@@ -2,8 +2,9 @@
 #pragma once
 
 #include "common/lib/ip_addr.h"
-#include "common/os/memory.h"
+#include "common/os/counted_as.h"
 
+#include <list>
 #include <optional>
 #include <string>
 #include <vector>
@@ -39,7 +40,7 @@ struct pbx_client_directory_entry {
     static constexpr size_t max_text = 127;
 
     std::string key; // the name to show
-    std::vector<number> numbers;
+    std::list<number, counted_as<"pbx_client_directory_entry_number", number>> numbers;
     std::vector<std::string> details; // lines
 };
 

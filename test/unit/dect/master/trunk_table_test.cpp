@@ -73,6 +73,7 @@ TEST(trunk_table, serves_all_handsets_over_the_trunks) {
     rig.add_handset("ben", "11", "000010000022");
     rig.run(2);
     EXPECT_EQ(rig.pbx().signalings.size(), 2u);
+    EXPECT_TRUE(mem_client_count_is("dectmaster_trunk_cfg", 2));
     EXPECT_EQ(rig.states(), "Active Standby ");
     EXPECT_TRUE(rig.stands_at("10", one));
     EXPECT_EQ(rig.users().handsets().find("000010000011")->get_master_id(), "7");

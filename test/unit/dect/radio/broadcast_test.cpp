@@ -38,8 +38,7 @@ TEST(dect_radio_broadcast, the_first_who_answers_has_the_call) {
                   (winner ? "SIG_SETUP " : "") + hold);
         master->hang_up();
         EXPECT_TRUE(master->closed());
-        EXPECT_EQ(
-            live("dectradio_mastercall") + live("dectradio_bc_reg_call") + live("forked_call"), 0u);
+        EXPECT_EQ(live("dectradio_mastercall") + live("dectradio_bc_reg_call"), 0u);
     }
 }
 
@@ -67,8 +66,7 @@ TEST(dect_radio_broadcast, a_refusal_ends_only_the_call_of_a_single_handset) {
         EXPECT_EQ(master->cause(), row.after_own);
         copy->hang_up(row.radio_cause);
         EXPECT_EQ(master->cause(), row.after_both);
-        EXPECT_EQ(
-            live("dectradio_mastercall") + live("dectradio_bc_reg_call") + live("forked_call"), 0u);
+        EXPECT_EQ(live("dectradio_mastercall") + live("dectradio_bc_reg_call"), 0u);
     }
 }
 
@@ -176,8 +174,7 @@ TEST(dect_radio_broadcast, a_call_reaches_a_handset_two_radios_away) {
     EXPECT_TRUE(str::contains(taken.heard_to_the_end(), "SIG_REL"));
     taken.close();
     run_for(50);
-    EXPECT_EQ(live("dectradio_mastercall") + live("dectradio_bc_reg_call") + live("forked_call"),
-              0u);
+    EXPECT_EQ(live("dectradio_mastercall") + live("dectradio_bc_reg_call"), 0u);
 
     registration.reset();
     run_for(50);

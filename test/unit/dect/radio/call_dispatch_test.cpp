@@ -267,7 +267,7 @@ private:
 };
 
 TEST(dect_call_dispatch, nothing_stays_after_disorder) {
-    play_disorder<radio_disorder>(200, 80, {"forked_call"});
+    play_disorder<radio_disorder>(200, 80, {"dectradio_mastercall"});
 }
 
 } // namespace tarv_os

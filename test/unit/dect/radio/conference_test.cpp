@@ -53,7 +53,7 @@ TEST(dect_master_leg, a_remote_party_has_its_media_from_the_conference_unit) {
     run_for(50);
     EXPECT_TRUE(str::contains(unit.heard_to_the_end(), "SIG_REL"));
     EXPECT_TRUE(str::contains(leg.told.heard(), "SIG_REL"));
-    EXPECT_EQ(mem_init("forked_call", 0).live(), 0u);
+    EXPECT_EQ(mem_init("dectradio_confcall", 0).live(), 0u);
 }
 
 } // namespace tarv_os

@@ -224,7 +224,7 @@ private:
 };
 
 TEST(dect_handover, nothing_stays_after_disorder) {
-    play_disorder<air_disorder>(400, 60, {"dectradio_dectcall", "forked_call"});
+    play_disorder<air_disorder>(400, 60, {"dectradio_dectcall"});
 }
 
 } // namespace tarv_os

@@ -260,9 +260,9 @@ TEST(dect_handset_call, three_parties_meet_at_the_conference_unit) {
 }
 
 TEST(dect_handset_call, nothing_stays_in_disorder) {
-    play_disorder<handset_disorder>(1000, 60,
-                                    {"dectradio_call", "dectradio_dectcall", "dectradio_mastercall",
-                                     "dectradio_confcall", "forked_call"});
+    play_disorder<handset_disorder>(
+        1000, 60,
+        {"dectradio_call", "dectradio_dectcall", "dectradio_mastercall", "dectradio_confcall"});
 }
 
 } // namespace tarv_os

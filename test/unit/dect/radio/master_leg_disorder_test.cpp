@@ -101,9 +101,9 @@ private:
 } // namespace
 
 TEST(dect_master_leg_disorder, nothing_stays) {
-    play_disorder<master_leg_disorder>(300, 80,
-                                       {"dectradio_mastercall", "dectradio_confcall", "forked_call",
-                                        "dectradio_bc_reg_call", "quickdb_ldap"});
+    play_disorder<master_leg_disorder>(
+        300, 80,
+        {"dectradio_mastercall", "dectradio_confcall", "dectradio_bc_reg_call", "quickdb_ldap"});
 }
 
 } // namespace tarv_os

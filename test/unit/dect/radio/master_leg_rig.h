@@ -66,7 +66,7 @@ private:
             *list = event_to_packet(std::move(facilities));
         of(leg).told.events.push_back(std::move(e));
         if (released)
-            retire(std::move(of(leg).leg));
+            leg.leave_call(std::move(of(leg).leg));
     }
     void media_from_master(radio_master_leg& leg, event e) override {
         of(leg).told.events.push_back(std::move(e));

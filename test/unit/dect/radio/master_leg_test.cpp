@@ -5,7 +5,7 @@ namespace tarv_os {
 
 static size_t live_legs() {
     size_t live = 0;
-    for (const char* name : {"dectradio_mastercall", "dectradio_confcall", "forked_call"})
+    for (const char* name : {"dectradio_mastercall", "dectradio_confcall"})
         live += mem_init(name, 0).live();
     return live;
 }
@@ -249,7 +249,7 @@ TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
         EXPECT_TRUE(unit->closed());
         EXPECT_EQ(leg.told.heard(), row.told);
         EXPECT_EQ(rig.news(), row.result);
-        EXPECT_EQ(live_legs(), leg.leg ? 2u : 0u);
+        EXPECT_EQ(live_legs(), leg.leg ? 1u : 0u);
     }
 }
 

@@ -394,6 +394,7 @@ TEST(dectusers, a_hot_desking_user_ends_with_his_login) {
     run_for(1);
     EXPECT_EQ(rig.entry("User-000010000001").value("auth"), "50");
     EXPECT_TRUE(rig.users().handsets().unassign_handset(ipei));
+    EXPECT_TRUE(mem_client_count_is("dectusers_update", 1));
     run_for(5000);
     EXPECT_TRUE(rig.entry("User-000010000001").attributes.empty());
     ASSERT_TRUE(rig.users().handsets().find(ipei));

@@ -290,6 +290,7 @@ TEST_F(pbx_soap, the_address_of_a_location_is_that_of_its_pbx) {
 TEST_F(pbx_soap, a_message_reports_its_delivery) {
     EXPECT_EQ(ask("UserMessage", of_anna + "<e164>99</e164><msg>hi</msg>"), "0");
     EXPECT_NE(ask("UserMessage", of_anna + "<e164>20</e164><msg>hi</msg>"), "0");
+    EXPECT_TRUE(mem_client_count_is("pbx_soap_message", 1));
     bob.call()->hang_up();
     EXPECT_EQ(texts_of(poll(), "msg"), "msg-sent del ");
 }

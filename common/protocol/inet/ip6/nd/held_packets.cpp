@@ -15,6 +15,8 @@ void held_packets::hold(held_packet waiting) {
         report_loss();
         packets_.pop_front();
     }
+    if (waiting.reason == held_packet::waits_for::source)
+        waiting.of_tentative_source = std::make_unique<pqladst>();
     packets_.push_back(std::move(waiting));
     IP6_TRACE("ip6:nde queued packet if=%i 0x%x (#%i)", if_num_, 0, packets_.size());
 }

@@ -5,8 +5,14 @@
 #include "common/lib/packet.h"
 
 #include <list>
+#include <memory>
 
 namespace tarv_os {
+
+// Goes with a packet whose source is tentative, so that these can be counted.
+struct pqladst {
+    MEM_CLASS(pqladst, "pqladst")
+};
 
 struct held_packet {
     // Their source is still tentative, or the MAC of their next hop unknown.
@@ -17,6 +23,7 @@ struct held_packet {
     ip_addr next_hop;
     packet whole;
     uint8_t marks;
+    std::unique_ptr<pqladst> of_tentative_source = {};
 };
 
 // Those of one interface; the oldest gives way to the 34th.
