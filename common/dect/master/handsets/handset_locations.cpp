@@ -209,7 +209,11 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
 
 void handset_locations::cancel_confirmed(dectmaster_reg& radio, const std::string& ipei) {
     dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
-    if (endpoint && leave(*endpoint, radio.handle()) && endpoint->state() != ep_state::idle)
+    const auto waiting = pending_.find(ipei);
+    const bool was_moving_here =
+        waiting != pending_.end() && waiting->second->radio == radio.handle();
+    // One that comes late ends a location, but no registration with its calls.
+    if (endpoint && leave(*endpoint, radio.handle()) && was_moving_here)
         unregister_unless_forwarded(*endpoint);
 }
 

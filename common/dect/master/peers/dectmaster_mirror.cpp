@@ -40,8 +40,10 @@ static uint64_t stored_activation() {
     return found ? str::to_unsigned(found->str()) : 0;
 }
 
-void dectmaster_mirror::store_activation() {
-    store(activation, lib_string("%u", static_cast<uint32_t>(kernel::get_date())));
+uint32_t dectmaster_mirror::store_activation() {
+    const auto now = static_cast<uint32_t>(kernel::get_date());
+    store(activation, lib_string("%u", now));
+    return now;
 }
 
 // ---- Life
@@ -118,7 +120,15 @@ static text mirror_name(const packet& aliases) {
     return dect_name_in_role(dect_alias_text(aliases), dect_role::mirror, role_case::exact);
 }
 
-dect_reason dectmaster_mirror::refusal(const ras_event_registration& e) {
+const dectmaster_mirror_registration* dectmaster_mirror::find_device(std::string_view name) const {
+    const std::string_view device = from_dash(name);
+    const auto found = std::ranges::find_if(peers_, [&](const auto& peer) {
+        return peer->name == name || (!device.empty() && from_dash(peer->name) == device);
+    });
+    return found == peers_.end() ? nullptr : found->get();
+}
+
+dect_reason dectmaster_mirror::refusal(const ras_event_registration& e) const {
     if (releasing_ || (!e.authenticated && !master_.options.nopwd))
         return dect_reason::not_authorized;
     if (dect_alias_text(e.alias).empty())
@@ -126,35 +136,34 @@ dect_reason dectmaster_mirror::refusal(const ras_event_registration& e) {
     const text name = mirror_name(e.alias);
     if (!name)
         return dect_reason::not_authorized;
-    for (const auto& peer : peers_) {
-        const std::string_view device = from_dash(peer->name);
-        if (peer->name != name.view() && (device.empty() || device != from_dash(name)))
-            continue;
-        if (!ip_addr_is_any(peer->addr))
-            send(gatekeeper_, ras_event_registration_verify{.addr = peer->addr,
-                                                            .port = peer->port,
-                                                            .unregister = true,
-                                                            .info = "Duplicate registrations."});
-        return dect_reason::duplicate;
-    }
-    return dect_reason::none;
+    return find_device(name) ? dect_reason::duplicate : dect_reason::none;
+}
+
+void dectmaster_mirror::refuse(const ras_event_registration& e, dect_reason reason) {
+    const text name = mirror_name(e.alias);
+    send(gatekeeper_, ras_event_registration_reject{.context = e.context,
+                                                    .silent = reason == dect_reason::not_authorized,
+                                                    .reason = static_cast<uint16_t>(reason),
+                                                    .other_role = !name});
+    const registration* const present =
+        reason == dect_reason::duplicate ? find_device(name) : nullptr;
+    if (present && !ip_addr_is_any(present->addr))
+        send(gatekeeper_, ras_event_registration_verify{.addr = present->addr,
+                                                        .port = present->port,
+                                                        .unregister = true,
+                                                        .info = "Duplicate registrations."});
 }
 
 void dectmaster_mirror::on_registration(ras_event_registration& e) {
-    const text name = mirror_name(e.alias);
     const dect_reason reason = refusal(e);
     if (reason != dect_reason::none)
-        return send(gatekeeper_,
-                    ras_event_registration_reject{.context = e.context,
-                                                  .silent = reason == dect_reason::not_authorized,
-                                                  .reason = static_cast<uint16_t>(reason),
-                                                  .other_role = !name});
+        return refuse(e, reason);
     registration& peer = *peers_.emplace_back(std::make_unique<registration>());
     peer.handle = master_.new_handle();
     peer.registered_at = kernel::get_uptime();
     peer.addr = e.addr;
     peer.port = e.port;
-    peer.name = name.view();
+    peer.name = mirror_name(e.alias).view();
     send(gatekeeper_,
          ras_event_registration_confirm{.context = e.context,
                                         .reference = peer.handle,
@@ -285,8 +294,7 @@ void dectmaster_mirror::activate() {
 void dectmaster_mirror::try_to_activate() {
     active_since_ = stored_activation();
     if (!active_since_ && is_stored(complete_copy)) {
-        store_activation();
-        active_since_ = stored_activation();
+        active_since_ = store_activation();
         forget(complete_copy);
     }
     if (!active_since_ || state_ == mirror_state::active)

@@ -42,7 +42,8 @@ public:
     void activate();     // by hand
     void release();
 
-    static void store_activation(); // "MIRROR-ACTIVE": it has been active since now
+    // "MIRROR-ACTIVE": since now, which it gives.
+    static uint32_t store_activation();
 
     void send_to_peers(packet message);
     const ip_addr& peer() const { return peer_; } // unspecified while there is no connection
@@ -60,8 +61,10 @@ private:
     void on_discovery(ras_event_discovery& e);
     void on_registration(ras_event_registration& e);
     void on_unregistration(ras_event_unregistration& e);
-    dect_reason refusal(const ras_event_registration& e);
+    dect_reason refusal(const ras_event_registration& e) const;
+    void refuse(const ras_event_registration& e, dect_reason reason);
     registration* find(context_t handle) const;
+    const registration* find_device(std::string_view name) const;
     void send_to(const registration& peer, packet message);
 
     // ---- The registration at the other one

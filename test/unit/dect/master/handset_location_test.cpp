@@ -130,7 +130,7 @@ TEST(handset_locations, an_old_radio_may_stay_silent) {
     EXPECT_EQ(rig.places(), "hall ");
 }
 
-TEST(handset_locations, a_radio_that_lets_a_handset_go_ends_its_registration_or_its_move) {
+TEST(handset_locations, a_radio_that_gives_a_handset_up_ends_its_registration_or_its_move) {
     static constexpr struct {
         const char* what;
         bool gives_up; // "lc", else "lc_cfm"
@@ -138,8 +138,9 @@ TEST(handset_locations, a_radio_that_lets_a_handset_go_ends_its_registration_or_
         bool forwards;
         const char *places, *pbx, *new_radio;
     } rows[] = {
-        {"a late confirmation", false, true, false, "", "RAS_STOP", ""},
-        {"a late one of a handset that forwards its calls", false, true, true, "", "", ""},
+        {"a late confirmation", false, true, false, "", "", ""},
+        {"given up late", true, true, false, "", "RAS_STOP", ""},
+        {"the same by a handset that forwards its calls", true, true, true, "", "", ""},
         {"the old radio gives it up on its way", true, false, false, "attic ", "",
          "<lu_ack ipei=\"000010000011\" roaming=\"true\" lang=\"1\" char-coding=\"2\"/>\n"},
     };
@@ -232,6 +233,7 @@ TEST(idle_displays, show_the_text_of_the_smallest_key) {
     rig.master().set_idle_display(anna, 5, "Five");
     rig.master().set_idle_display(anna, 7, "Seven");
     EXPECT_EQ(shown(), "");
+    EXPECT_TRUE(mem_client_count_is("dectmaster_idle_display_element", 3));
     rig.master().clear_idle_display(anna, 3);
     rig.master().clear_idle_display(anna, 5);
     EXPECT_EQ(shown(), "<idle_dsp_upd pun=\"000010000011\" txt=\"Seven\"/>\n");
