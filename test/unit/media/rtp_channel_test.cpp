@@ -640,7 +640,7 @@ TEST(rtp_channel, captures_a_call_however_short) {
     }
 }
 
-TEST(rtp_channel, outlives_cut_and_random_datagrams) {
+TEST(rtp_channel, outlives_cut_and_random_datagrams_and_strangers) {
     std::mt19937 chance(1);
     for (const uint8_t type : {media_type::g711a, media_type::t38udp, media_type::data_channel}) {
         two_channels rig({.flags = 0, .t38 = true});
@@ -667,6 +667,8 @@ TEST(rtp_channel, outlives_cut_and_random_datagrams) {
             for (int changes = chance() % 4; changes--;)
                 data[chance() % data.size()] = static_cast<char>(chance());
             d.data = packet(data.substr(0, chance() % (2 * data.size())));
+            if (chance() % 4 == 0)
+                d.from.addr = stranger_addr;
             rig.net.deliver(d);
             if (round % 500 == 0) // the checks begin again
                 rig.bob->bearer().media_config(config[1]);
