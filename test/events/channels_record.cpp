@@ -26,14 +26,18 @@ static srtp_key read_key(const script_element& element) {
     return key;
 }
 
-static uint16_t read_coder(const script_element& element) {
+static bool has_script_name(uint16_t coder) {
     constexpr uint64_t unknown_to_scripts =
         coder_bit(coder::g723_63) | coder_bit(coder::t38tcp) | coder_bits(coder::dvi4, coder::l16) |
         coder_bit(coder::speex) | coder_bits(coder::text_msg, coder::hdlc) |
         coder_bits(coder::h263, coder::h261) | coder_bits(coder::ms_rtv, coder::linear_16k);
+    return !(coder_bit(coder) & unknown_to_scripts);
+}
+
+static uint16_t read_coder(const script_element& element) {
     const str::view name = element.attribute("coder");
     const uint16_t coder = coder_from_name(name == "T38" ? "T38UDP" : name);
-    return coder_bit(coder) & unknown_to_scripts ? uint16_t{coder::undefined} : coder;
+    return has_script_name(coder) ? coder : uint16_t{coder::undefined};
 }
 
 static coder_entry read_entry(const script_element& element) {
@@ -155,6 +159,10 @@ std::string script_child(const char* name, const candidate_section& section) {
 }
 
 static std::string source_of(const char* name, const channels& record) {
+    for (const coder_entry& entry : record.coders)
+        if (!has_script_name(entry.coder))
+            return lib_string("<!-- leave out <%s>: no script can name %s -->", name,
+                              coder_text(entry.coder));
     script_source element(name);
     element.attribute("src", std::string(types[static_cast<size_t>(record.type)]));
     element.attribute("id", record.id);

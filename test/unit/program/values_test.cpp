@@ -310,6 +310,9 @@ TEST(script_form, shows_what_was_sent_as_the_element_that_matches_it) {
              std::string(60, '0') +
              R"(</key><ch coder="G711A" port="9"/><audio-ice usr="u">)"
              R"(<candidate foundation="f" rtp-port="5"/></audio-ice></channels></sig_channels>)"},
+        {sig_event_channels{
+             .media = {.channels = {channels{.coders = {{.coder = coder::g723_63}}}.encode()}}},
+         "<sig_channels><!-- leave out <channels>: no script can name G723-63 --></sig_channels>"},
         {module_event_leak_check{}, ""}, // no script can name it
     };
     for (const auto& c : cases) {
