@@ -5,7 +5,10 @@ BUILD = build/$(PRESET)
 JOBS ?= $(shell nproc)
 SCRIPT ?= test/scripts/example/pbx_call.xml
 # The scripts there include each other's files from there.
-FOLDER = $(if $(filter test/scripts/%,$(SCRIPT)),test/scripts,.)
+SCRIPTS = $(CURDIR)/test/scripts
+FOLDER = $(if $(filter $(SCRIPTS)/%,$(abspath $(SCRIPT))),$(SCRIPTS),$(CURDIR))
+
+$(if $(filter %.xml,$(MAKECMDGOALS)),$(error To run a script: make run SCRIPT=$(filter %.xml,$(MAKECMDGOALS))))
 
 build = @cmake --preset $(PRESET) >$(BUILD).log 2>&1 || { cat $(BUILD).log; exit 1; }; \
 	cmake --build $(BUILD) --target
@@ -22,7 +25,7 @@ setup:
 run: setup
 	$(build) module_test
 	@(cd $(FOLDER) && $(CURDIR)/$(BUILD)/module_test -out $(CURDIR)/out.xml \
-		-in $(patsubst test/scripts/%,%,$(SCRIPT))) && echo "All steps passed."; status=$$?; \
+		-in $(patsubst $(FOLDER)/%,%,$(abspath $(SCRIPT)))) && echo "All steps passed."; status=$$?; \
 	xsltproc -o out.html out.xml && echo "The report is in out.xml, and as a log in out.html."; \
 	exit $$status
 

@@ -18,6 +18,7 @@ static bool debugger_attached() {
 
 int main(int argc, char** argv) {
     puts("Module Test");
+    fflush(stdout); // before what goes to stderr
     const std::vector<std::string_view> arguments(argv, argv + argc);
     const char* report = "out.xml";
     for (int i = 1; i < argc; ++i)
@@ -30,10 +31,14 @@ int main(int argc, char** argv) {
     test_engine engine(report);
     auto script = std::ranges::find(arguments, "-in");
     if (script == arguments.end())
-        fputs("Nothing to run: module_test [-out REPORT] [-debug] -in SCRIPT ...\n", stderr);
+        fputs("Nothing to run. Scripts stand behind -in:\n"
+              "    module_test [-out REPORT] [-debug] -in SCRIPT ...\n",
+              stderr);
     else
         while (++script != arguments.end() && !script->starts_with('-'))
             engine.add_script(script->data());
+    if (std::find(script, arguments.end(), "-in") != arguments.end())
+        fputs("Only the scripts behind the first -in are run.\n", stderr);
     engine.run();
     engine.exit(0);
 }
