@@ -4,6 +4,7 @@
 <xsl:output method="html" encoding="utf-8" indent="no" doctype-system="about:legacy-compat"/>
 <xsl:key name="object" match="/test/objects/obj" use="@name"/>
 <xsl:variable name="error" select="/test/steps/chk[@obj = 'test-engine']/error"/>
+<xsl:variable name="explanation" select="$error/../preceding-sibling::*[1]/self::dbg"/>
 
 <xsl:template match="/test">
   <html lang="en">
@@ -20,7 +21,8 @@
         h1 a { color: #fff; }
         .passed { background: #18794e; }
         .error { scroll-margin-top: 60vh; } /* the link shows what led to it, too */
-        .error div { font: 13px/1.6 monospace; white-space: pre-wrap; overflow-wrap: anywhere; }
+        .why { padding: 6px 12px; max-height: 50vh; overflow: auto; background: #fdecec; }
+        .why, .error div { font: 13px/1.6 monospace; white-space: pre-wrap; overflow-wrap: anywhere; }
         .step { display: flex; background: #e8e8e8; }
         .step > b { flex: 0 0 16em; padding-right: 1em; }
         .step div, .dbg { white-space: pre-wrap; overflow-wrap: anywhere; }
@@ -32,6 +34,7 @@
     <body>
       <xsl:if test="$error">
         <h1><a href="#error">Failed: <xsl:value-of select="$error/@cause"/></a></h1>
+        <div class="why"><xsl:value-of select="$explanation"/></div>
       </xsl:if>
       <xsl:if test="not($error)">
         <h1 class="passed">Passed</h1>
@@ -64,7 +67,7 @@
 <xsl:template match="steps/chk[@obj = 'test-engine']">
   <div class="error" id="error">
     <xsl:value-of select="error/@cause"/>
-    <div><xsl:value-of select="preceding-sibling::*[1]/self::dbg"/></div>
+    <div><xsl:value-of select="$explanation"/></div>
   </div>
 </xsl:template>
 
