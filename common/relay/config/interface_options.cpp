@@ -267,6 +267,10 @@ constexpr interface_option all_options[] = {
 
 } // namespace
 
+std::span<const interface_option> interface_option::all() {
+    return all_options;
+}
+
 const interface_option* interface_option::find(std::string_view name) {
     for (const interface_option& option : all_options)
         if (str::equal_nocase(name, option.name))

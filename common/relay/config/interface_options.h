@@ -25,6 +25,7 @@ struct interface_option {
     void take(interface_settings& into, const char* word) const;
     std::string written(std::string_view its_value) const; // " /NAME VALUE"
 
+    static std::span<const interface_option> all();
     static const interface_option* find(std::string_view name);  // in any case; null for none
     static const interface_option& named(std::string_view name); // one that exists
 };

@@ -1,6 +1,7 @@
 // docs/scripts.md and the pages in docs/scripts tell people how to write scripts. What they say
 // must be so, and complete.
 #include "common/os/modular.h"
+#include "common/relay/config/interface_options.h"
 #include "test/unit/event_check.h"
 #include "test/unit/script_run.h"
 
@@ -264,33 +265,81 @@ TEST(reference, lists_all_constants) {
     EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such constants.";
 }
 
+// ---- Options
+
+// "gateway, sip": the lines that know it.
+static std::string lines_of(const interface_option& option) {
+    std::string lines;
+    for (const auto& [kind, name] : {std::pair(interface_kind::voip, "gateway"),
+                                     {interface_kind::phys, "interface"},
+                                     {interface_kind::sip, "sip"}})
+        if (option.is_for(kind))
+            lines += (lines.empty() ? "" : ", ") + std::string(name);
+    return lines.empty() ? "registration" : lines == "gateway, interface, sip" ? "all" : lines;
+}
+
+TEST(reference, describes_all_options_of_interfaces) {
+    name_set documented, all;
+    for (const auto& row : rows_of(chapter("## Options of the lines")))
+        for (const std::string& option : names_in(row[0]))
+            documented.insert(option.substr(0, option.find(' ')) + row[1]);
+    for (const interface_option& option : interface_option::all()) {
+        const std::string lines = lines_of(option);
+        all.insert((lines == "registration" ? "/reg." : "/") + std::string(option.name) + ' ' +
+                   lines + ' ');
+    }
+    for (const char* list : interface_maps::list_names)
+        all.insert(lib_string("/%s all ", list));
+    EXPECT_EQ(missing_in(documented, all), name_set()) << "docs/scripts/relay.md lacks them.";
+    EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such options.";
+}
+
 // ---- Examples
+
+// What the program says when it runs the steps.
+static std::string console_of(const std::string& steps) {
+    const std::string script = testing::TempDir() + "example_" + std::to_string(getpid());
+    std::ofstream(script) << "<test><steps>\n" << steps << "</steps></test>";
+    const auto program =
+        std::filesystem::read_symlink("/proc/self/exe").replace_filename("module_test");
+    const std::string command = lib_string("cd %s && %s -out %s.out -in %s 2>&1",
+                                           (project_root() / "test/scripts").string(),
+                                           program.string(), script, script); // files they include
+    std::string said;
+    FILE* console = popen(command.c_str(), "r");
+    for (int c; (c = fgetc(console)) != EOF;)
+        said += static_cast<char>(c);
+    if (const int status = pclose(console))
+        said += lib_string("exit status %i", WEXITSTATUS(status));
+    std::remove(script.c_str());
+    std::remove((script + ".out").c_str());
+    return said;
+}
 
 // All examples below one heading are steps of one script.
 TEST(reference, examples_run) {
-    // Some show numbers that count what the process has made before, so each gets a new one.
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
-    std::filesystem::current_path(project_root() / "test/scripts"); // for the files they include
-    std::istringstream lines(read_document("docs/scripts.md") + all_pages() +
-                             read_document("README.md") + "#");
-    std::string heading, steps;
+    name_set pages = page_names();
+    pages.insert({"scripts.md", "../README.md"});
     int scripts = 0;
-    bool inside = false;
-    for (std::string line; std::getline(lines, line);) {
-        if (line.starts_with('#')) {
-            if (!steps.empty()) {
-                const script_run run(steps);
-                EXPECT_EQ(run.error, "") << heading << run.report;
-                ++scripts;
+    for (const std::string& page : pages) {
+        std::istringstream lines(read_document("docs/" + page) + "#");
+        std::string heading, steps;
+        bool inside = false;
+        for (std::string line; std::getline(lines, line);) {
+            if (line.starts_with('#')) {
+                if (!steps.empty()) {
+                    EXPECT_EQ(console_of(steps), "Module Test\n") << page << ", " << heading;
+                    ++scripts;
+                }
+                heading = line;
+                steps.clear();
+            } else if (line == "```xml") {
+                inside = true;
+            } else if (line == "```") {
+                inside = false;
+            } else if (inside && !line.ends_with("test>") && !line.ends_with("steps>")) {
+                steps += line + '\n';
             }
-            heading = line;
-            steps.clear();
-        } else if (line == "```xml") {
-            inside = true;
-        } else if (line == "```") {
-            inside = false;
-        } else if (inside && !line.ends_with("test>") && !line.ends_with("steps>")) {
-            steps += line + '\n';
         }
     }
     EXPECT_GT(scripts, 10);
