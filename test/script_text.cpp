@@ -66,6 +66,11 @@ script_element script_element::next_sibling() const {
     return next_sibling(nullptr);
 }
 
+void script_element::ignore() const {
+    if (text_)
+        text_->looked_at[index_] = false;
+}
+
 std::vector<std::string> script_element::ignored() const {
     std::vector<std::string> found;
     if (!text_)
@@ -174,8 +179,10 @@ void script_file::read() {
 
     const script_element test(text_, text_->document.get_tag(xml_io::none, "test"));
     steps_ = test.child("steps").index();
-    if (steps_ == xml_io::none)
+    if (steps_ == xml_io::none) {
+        remark(test ? "<steps> is missing in <test>" : "<test> is missing");
         fail("top level tag test missing");
+    }
 }
 
 // The author is shown the line where the reader stopped.

@@ -37,6 +37,8 @@ public:
     // The attributes that nobody has asked for, and the elements in between, as a script writes
     // them.
     std::vector<std::string> ignored() const;
+    // Whoever went through the elements of a step doesn't know this one.
+    void ignore() const;
 
 private:
     script_element looked_at(xml_io::index index) const;
@@ -58,7 +60,7 @@ public:
     virtual void report_exe(const char* object, packet content) = 0;
     virtual void report_chk(const char* object, packet content) = 0;
     virtual void debug_text(std::string_view text) = 0;
-    // Helps the author to find the mistake; seen only if the run fails.
+    // Helps the author to find a mistake; shown when the run has ended.
     virtual void remark(const std::string&) {}
 
 protected:

@@ -3,6 +3,7 @@
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "test/os/kernel.h"
+#include "test/script_form.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -33,7 +34,7 @@ void test_engine::error(const char* text) {
     printf("Error: %s\n", text);
     fflush(stdout);
     if (!std::exchange(failed_, true)) { // or writing the error has failed itself
-        remark_ignored(executed_, executed_at_, false);
+        remark_unread();
         if (!files_.empty() && files_.back().has_too_many_nodes())
             remark("too many short steps in one file; include a second one");
         const std::string help = explanation();
@@ -69,13 +70,13 @@ script_element test_engine::advance() {
     if (std::exchange(put_back_, false))
         return step_;
     if (std::exchange(answers_, false))
-        remark_ignored(step_, place(), true);
+        remark_ignored(step_, place());
+    acts_ = true;
     for (;;) {
         if (files_.empty()) {
-            if (scripts_.empty()) {
-                remark("no more steps");
+            used_up_ = scripts_.empty();
+            if (used_up_)
                 return step_ = {};
-            }
             open(scripts_.front().c_str());
             scripts_.pop();
         }
@@ -136,6 +137,8 @@ void test_engine::run() {
             fail("exe expected");
         }
     }
+    for (const auto& [place, text] : remarks_)
+        fprintf(stderr, "%s: %s\n", place.name().c_str(), text.c_str());
 }
 
 void test_engine::execute(const script_element& step) {
@@ -147,8 +150,9 @@ void test_engine::execute(const script_element& step) {
         fail("obj not found");
     executed_ = step;
     executed_at_ = place();
+    acts_ = false;
     object->exe(step);
-    remark_ignored(std::exchange(executed_, {}), executed_at_, true);
+    remark_ignored(std::exchange(executed_, {}), executed_at_);
 }
 
 // ---- What the author is told
@@ -166,19 +170,33 @@ void test_engine::remark(const std::string& text, const script_place& place) {
     remarks_.push_back(made);
 }
 
-// Objects ignore what they don't know, so a slip of the pen is seen only later, if at all. Of a
-// step that is not done, further elements may still be wanted.
-void test_engine::remark_ignored(const script_element& step, const script_place& place, bool done) {
-    for (const std::string& text : step.ignored())
-        if (done || text[0] != '<')
-            remark("ignored: " + text, place);
+// Objects ignore what they don't know, so a slip of the pen is seen only later, if at all.
+void test_engine::remark_ignored(const script_element& step, const script_place& place) {
+    for (const std::string& text : step.ignored()) {
+        const std::string element = text[0] == '<' ? text.substr(1, text.size() - 2) : "";
+        const bool lacks_ev =
+            step.child(element.c_str()) && script_form_base::find(element.c_str());
+        remark("ignored: " + text + (lacks_ev ? ", an event that isn't in <ev>" : ""), place);
+    }
+}
+
+// Of the step that was running when the run ended, elements may still have been wanted, and
+// attributes until it made something happen.
+void test_engine::remark_unread() {
+    std::string unread;
+    for (const std::string& text : executed_.ignored())
+        if (text[0] != '<')
+            unread += ' ' + text;
+    if (!unread.empty())
+        remark((acts_ ? "ignored:" : "not read yet:") + unread, executed_at_);
 }
 
 // The remarks on earlier steps, then the one where the run ended, and what came in its place.
 std::string test_engine::explanation() const {
     const script_place here = place();
     std::string earlier;
-    std::string last = here.name() + ": " + str::collapse_blanks(here.line());
+    std::string last =
+        here.name() + ": " + (used_up_ ? "no more steps" : str::collapse_blanks(here.line()));
     for (const auto& [place, text] : remarks_)
         if (place == here)
             last += (last.ends_with(": ") ? "" : "\n    ") + text;

@@ -16,7 +16,8 @@ public:
     ~test_engine() { the_test = nullptr; }
 
     void add_script(const char* file_name) { scripts_.emplace(file_name); }
-    void run();                         // until all steps are used up; a failure ends the program
+    // Until all steps are used up; a failure ends the program. Says what was ignored.
+    void run();
     [[noreturn]] void exit(int status); // closes the report
 
     script_element next_step_of(const char* object) override;
@@ -42,7 +43,8 @@ private:
 
     script_place place() const; // where the script is
     void remark(const std::string& text, const script_place& place);
-    void remark_ignored(const script_element& step, const script_place& place, bool done);
+    void remark_ignored(const script_element& step, const script_place& place);
+    void remark_unread();
     std::string explanation() const;
 
     test_report report_;
@@ -52,10 +54,12 @@ private:
     script_element step_;             // the last one that was taken
     bool put_back_ = false;
     bool answers_ = false; // it is a check that its object has got
+    bool used_up_ = false; // there are no more steps
     bool failed_ = false;
 
-    script_element executed_; // the last "exe" step
+    script_element executed_; // the "exe" step that runs
     script_place executed_at_;
+    bool acts_ = false;             // modules have asked for the steps behind it
     std::deque<remark_at> remarks_; // the latest last
 };
 

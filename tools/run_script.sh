@@ -1,9 +1,10 @@
 #!/bin/sh
 # Runs one script as a test: run_script.sh PROGRAM SCRIPT REPORT_DIRECTORY
-# It passes when the program does, or when the program fails just as comments in the script say, each
-# on a line of its own:
+# It passes when the program does, with nothing to remark, or when the program behaves just as comments
+# in the script say, each on a line of its own:
 #     <!-- fails: chk failed -->      the error
 #     <!-- reports: TEXT -->          stands in the report; any number of them
+#     <!-- remarks: TEXT -->          on a script that passes; all of them, in their order
 program=$1
 script=$2
 log=$3/${script%.xml}
@@ -16,7 +17,12 @@ status=$?
 error=$(stated fails)
 wrong=
 if [ -z "$error" ]; then
-    [ $status = 0 ] || wrong="It failed (exit status $status)."
+    remarks=$(echo "$output" | sed -e 1d -e 's/^[^ ]*: //')
+    if [ $status != 0 ]; then
+        wrong="It failed (exit status $status)."
+    elif [ "$remarks" != "$(stated remarks)" ]; then
+        wrong="It passed, with other remarks than it states."
+    fi
 elif [ "$status $(echo "$output" | sed -n 2p)" != "1 Error: $error" ]; then
     wrong="It didn't fail with \"$error\" (exit status $status)."
 fi

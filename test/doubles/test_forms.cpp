@@ -27,7 +27,7 @@ public:
     void exe(const script_element& step) override {
         const script_element command = step.first_child();
         if (command.name() != std::string_view("forms_event"))
-            return;
+            return command.ignore();
         forms_event_record e;
         test_read_attr_u32(e.type, command, "event_type");
         test_read_attr_u32(e.size, command, "event_size");

@@ -39,6 +39,8 @@ public:
             new test_forms_screen_user(command.attribute("ret"), app_);
         else if (name == "destroy_screen")
             destroy_screen(command.attribute("screen"));
+        else
+            command.ignore();
     }
 
 private:
@@ -70,6 +72,8 @@ public:
             service();
         } else if (name == "create_app") {
             new test_forms_app_user(command.attribute("ret"), service());
+        } else {
+            command.ignore();
         }
     }
 

@@ -99,11 +99,14 @@ public:
         : test_double(name), call_user_(call_user) {}
 
     void exe(const script_element& step) override {
-        const std::string_view command = step.first_child().name();
+        const script_element asked = step.first_child();
+        const std::string_view command = asked.name();
         if (command == "serial_close")
             close();
-        if (command == "ev")
+        else if (command == "ev")
             test_double::exe(step);
+        else
+            asked.ignore();
         serial_queue_run();
     }
 
@@ -132,6 +135,8 @@ public:
             close(modman::find_interface<signaling>(asked.attribute("signal")));
         else if (command == "ev")
             test_double::exe(step);
+        else
+            asked.ignore();
         serial_queue_run();
     }
 
@@ -143,8 +148,11 @@ private:
         call* used = dynamic_cast<call*>(this->user());
         serial* channel = used ? used->create_channel(1, *user, 0, "VOIP-CHANNEL", 0) : nullptr;
         const bool refused = !ret || !strcmp(ret, "NULL");
-        if (refused == (channel != nullptr))
+        if (refused == (channel != nullptr)) {
+            remark(channel ? "came: a channel, which needs a name in ret"
+                           : "came: no channel, as <create_channel/> without ret expects");
             wrong_step(R"(<chk obj="signal_call_user"><create_channel/></chk>)", "wrong chk");
+        }
         if (channel)
             user.release()->play_user_of(*channel);
     }
@@ -173,9 +181,11 @@ public:
 private:
     static void create_call(const script_element& asked) {
         auto* stack = modman::find_interface<signaling>(asked.attribute("signal"));
-        if (!stack)
+        if (!stack) {
+            remark(lib_string("no signaling %s", str::view(asked.attribute("signal"))));
             wrong_step(R"(<exe obj="test_signal_user"><create_call/></exe>)",
                        "wrong exe, no signal");
+        }
         auto* user = new signal_call_user(asked.attribute("ret"));
         if (call* made = create_call_for(*user, *stack, asked, "SIG-CALL"))
             user->play_user_of(*made);

@@ -59,7 +59,7 @@ private:
             question->if_unknown = false;
             test_read_attr_addr(question->addr, element, "addr");
             test_read_attr_unless_false(question->if_unknown, element, "if_unknown");
-            if (!element.has("addr"))
+            if (!element.has("addr") && !question->if_unknown)
                 remark("without addr the answer is that there is no local address");
         }
     }

@@ -15,6 +15,8 @@ public:
         const script_element command = step.first_child();
         if (command.name() == std::string_view("to_ip"))
             check_address(command);
+        else
+            command.ignore();
     }
 
 private:

@@ -134,6 +134,8 @@ private:
             provider.set_local_domain(*used, command.attribute("local_domain"));
         else if (name == "set_voip_options")
             provider.set_voip_options(*used, test_read_flags64(command.attribute("options")));
+        else
+            command.ignore();
     }
 
     static void create_signaling(voip_provider& provider, const script_element& asked,

@@ -22,6 +22,8 @@ public:
             data_in(command);
         else if (what == "create_socket")
             create_socket(command);
+        else
+            command.ignore();
         serial_queue_run();
     }
 

@@ -86,14 +86,17 @@ private:
             test_read_attr_u16(expected.rtp_port, step, "rtp-port");
             test_read_attr_u16(expected.rtcp_port, step, "rtcp-port");
             test_read_attr_u16(expected.t38_port, step, "t38udp-port");
-            remark(
-                lib_string("came: addr=\"%a\" rtp-port=\"%u\" rtcp-port=\"%u\" t38udp-port=\"%u\"",
-                           own.addr, own.rtp_port, own.rtcp_port, own.t38_port));
+            const auto differs = [&](const char* error) {
+                remark(lib_string(
+                    "came: addr=\"%a\" rtp-port=\"%u\" rtcp-port=\"%u\" t38udp-port=\"%u\"",
+                    own.addr, own.rtp_port, own.rtcp_port, own.t38_port));
+                fail(error);
+            };
             if (expected.addr != own.addr)
-                fail("chk failed - media address");
+                differs("chk failed - media address");
             if (expected.rtp_port != own.rtp_port || expected.rtcp_port != own.rtcp_port ||
                 expected.t38_port != own.t38_port)
-                fail("chk failed - media ports");
+                differs("chk failed - media ports");
         }
         check_section(step, "audio-ice", own.audio, "AUDIO", "chk failed - audio candidates");
         check_section(step, "t38-ice", own.t38, "T38", "chk failed - T.38 candidates");

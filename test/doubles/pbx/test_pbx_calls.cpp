@@ -36,6 +36,8 @@ private:
             leg()->xmit(read_event(asked.first_child()));
         else if (name == "xmit_sig_facility")
             leg()->xmit_fty(read_event(asked.first_child()));
+        else
+            asked.ignore();
     }
 };
 
@@ -104,6 +106,8 @@ private:
             registrar_.release_sig(reference_);
         else if (name == "xmit_sig" && asked.first_child())
             line->send(read_event(asked.first_child()));
+        else
+            asked.ignore();
     }
 
     registrar& registrar_;

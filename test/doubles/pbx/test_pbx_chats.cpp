@@ -37,6 +37,8 @@ private:
             session()->remove_ep(*this);
         else if (name == "send")
             send(asked);
+        else
+            asked.ignore();
     }
 
     void send(const script_element& asked) {

@@ -30,7 +30,7 @@ public:
     void exe(const script_element& step) final;
 
 protected:
-    virtual void command(std::string_view /*name*/, const script_element&) {}
+    virtual void command(std::string_view /*name*/, const script_element& asked) { asked.ignore(); }
     virtual void remove() { delete this; }
 
     // Each takes the next step, and ends the run with the notification's name when it differs.

@@ -258,13 +258,17 @@ TEST(voip_doubles, show_what_a_wrong_script_should_say) {
         {line + "<exe obj='test_signal_user'><create_call signal='LINE' ret='ann'/></exe>"
                 "<chk obj='STACK'><create_call/></chk>",
          "ret missed", R"(<chk obj="STACK"><create_call ret=""/></chk>)"},
-        {line + "<exe obj='test_signal_user'><create_call signal='STACKS'/></exe>",
-         "wrong exe, no signal", ""},
+        {line + "<exe obj='test_signal_user'><create_call signal='STACKS' ret='ann'/></exe>",
+         "wrong exe, no signal", "no signaling STACKS\n    not read yet: ret=\"ann\""},
         {line + "<exe obj='STACK'><ev dst='X'><sig_bind/></ev></exe>", "dst not found", ""},
         {line + "<exe obj='STACK'><ev><sig_bind/></ev></exe>", "serial not bound (up=0)", ""},
         {call_of_ann + "<exe obj='ann'><create_channel ret='NULL'/></exe><chk "
                        "obj='call'><create_channel ret='m'/></chk>",
          "wrong chk", R"(<chk obj="signal_call_user"><create_channel/></chk>)"},
+        {start("dummysig MUSIC 0 music") +
+             "<exe obj='test_signal_user'><create_call signal='MUSIC' ret='ann'/></exe>"
+             "<exe obj='ann'><create_channel ret='m'/></exe>",
+         "wrong chk", "came: no channel"},
         {call_of_ann + "<exe obj='ann'><serial_close signal='X'/></exe>", "wrong exe, no signal",
          R"(<exe obj="signal_call_user"><serial_close/></exe>)"},
         {call_of_ann +
