@@ -26,7 +26,7 @@ void call_connection::leave() {
 }
 
 bool call_connection::outlasts_call() const {
-    return socket_ && (socket_->kept || call_.settings().keeps_connections());
+    return socket_ && (socket_->is_kept() || call_.settings().keeps_connections());
 }
 
 void call_connection::end() {

@@ -16,7 +16,7 @@ static call_route route_to(h323_signaling& from, const transport_address& destin
     const bool to_gatekeeper = from.ras() && destination.ip == from.ras()->link().gatekeeper().ip;
     const auto to_host = [&](const h323_socket& each) { return each.peer().ip == destination.ip; };
     route.connection = from.connections().find(h323_socket::direction::out, [&](auto& each) {
-        return to_gatekeeper ? each.kept || to_host(each) : each.peer() == destination;
+        return to_gatekeeper ? each.is_kept() || to_host(each) : each.peer() == destination;
     });
     if (!route.connection && settings.policy == connection_policy::keep)
         route.connection = from.connections().find(h323_socket::direction::in, to_host);

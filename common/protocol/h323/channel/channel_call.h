@@ -3,6 +3,7 @@
 
 #include "common/lib/crypto/cipher.h"
 #include "common/os/kernel.h"
+#include "common/protocol/h323/channel/h245_backlog.h"
 #include "common/voip/sig_event.h"
 
 namespace tarv_os {
@@ -55,7 +56,7 @@ struct h323_peer_media {
     bool tunneling = false;
     ip_addr h245_addr;
     uint16_t h245_port = 0;
-    packet_list early_h245; // messages that came before the session was up
+    h245_backlog early_h245; // came before the session was up
 };
 
 // The offer of a received SETUP, for the call logic. It has SRTP if its descriptor has a key.

@@ -128,7 +128,7 @@ void h323_channel::h245_up() {
     if (session_.is_aside())
         return;
     if (h323_peer_media* peer = call_.peer_media())
-        h245_recv(std::exchange(peer->early_h245, {}));
+        h245_recv(peer->early_h245.take());
     if (call_.media_settings().round_trip_delay)
         delay_timer_.start(round_trip_delay_ticks);
 }

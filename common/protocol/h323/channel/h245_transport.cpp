@@ -184,9 +184,14 @@ bool h245_transport::send(const h245_message& message) {
 
 void h245_transport::send(packet encoded) {
     if (up_)
-        transmit(std::vector{std::move(encoded)});
-    else if (!closing_)
-        waiting_.push_back(std::move(encoded));
+        return transmit(std::vector{std::move(encoded)});
+    if (closing_)
+        return;
+    if (h245_tag::on(encoded).kind == h245_tag::capability_set) {
+        waiting_.take();
+        ++waiting_sets_;
+    }
+    waiting_.add(std::move(encoded));
 }
 
 void h245_transport::send_first(const h245_message& message) {
@@ -203,20 +208,12 @@ void h245_transport::transmit(packet_list messages) {
 }
 
 int h245_transport::go_up() {
-    const auto is_set = [](const packet& p) {
-        return h245_tag::on(p).kind == h245_tag::capability_set;
-    };
-    const int sets = static_cast<int>(std::ranges::count_if(waiting_, is_set));
     packet_list messages = std::exchange(first_, {});
-    int to_come = sets;
-    for (packet& message : std::exchange(waiting_, {})) {
-        to_come -= is_set(message);
-        if (!to_come)
-            messages.add(std::move(message));
-    }
+    for (packet& message : waiting_.take())
+        messages.add(std::move(message));
     up_ = true;
     transmit(std::move(messages));
-    return std::max(sets - 1, 0);
+    return std::max(std::exchange(waiting_sets_, 0) - 1, 0);
 }
 
 // ---- The end

@@ -99,7 +99,8 @@ private:
     bool closing_ = false;
     bool end_sent_ = false;
     packet_list first_;
-    std::vector<packet> waiting_;
+    h245_backlog waiting_; // from the last capability set on
+    int waiting_sets_ = 0; // that were sent, the last one included
 };
 
 } // namespace tarv_os

@@ -56,7 +56,7 @@ void endpoint_calls::attach(h323_ras_client& client, h323_socket& connection) {
     if (describe(client).connection)
         return;
     clients_.attach(client, connection.number());
-    connection.kept = true;
+    connection.keep();
 }
 
 void endpoint_calls::poll(const h323_signaling& signaling, context_t reference) {

@@ -171,7 +171,7 @@ void h323_gk_user::take_over(h323_ras_client& client,
                                   client.place.owner == this ? client.place.reference
                                                              : confirm.reference);
     if (h323_socket* connection = provider_.find_connection(client.place.path.connection)) {
-        connection->kept = true;
+        connection->keep();
         if (signaling)
             connection->move_to(*signaling);
     }

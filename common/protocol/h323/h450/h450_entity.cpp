@@ -154,8 +154,13 @@ event h450_entity::decode_invoke(asn1_context& context) {
         return {};
     event facility = get_value(context, row->invoke, {});
     const auto id = static_cast<uint16_t>(ros.invoke.invokeId.get_int(context));
-    if (facility && id && row->result.stands_for)
-        received_ops_[row->code].emplace_back(new h450_op{id, row->code});
+    if (!facility || !id || !row->result.stands_for)
+        return facility;
+    constexpr size_t max_waiting = 100; // the oldest won't be answered any more
+    auto& waiting = received_ops_[row->code];
+    waiting.emplace_back(new h450_op{id, row->code});
+    if (waiting.size() > max_waiting)
+        waiting.pop_front();
     return facility;
 }
 

@@ -13,6 +13,7 @@
 
 namespace tarv_os {
 
+struct h323_idle_socket;
 struct h323_settings;
 struct h323_owned_signaling;
 struct h323_started_signaling;
@@ -64,6 +65,7 @@ public:
     context_t add_connection(h323_socket& connection);
     void remove_connection(context_t number) { connections_.erase(number); }
     h323_socket* find_connection(context_t number) const;
+    void add_idle(h323_socket& connection); // of a caller, without calls; the oldest may have to go
 
     h323_ras* gatekeeper() const { return gatekeeper_.get(); } // null before a user has started it
     h323_ras& start_gatekeeper();
@@ -88,6 +90,7 @@ private:
     uint16_t last_call_reference_ = 0;
     context_t last_connection_ = 0;
     std::unordered_map<context_t, h323_socket*> connections_; // which enter and leave by themselves
+    list<h323_socket, h323_idle_socket> idle_;                // the same
 
     std::unique_ptr<h323_ras> gatekeeper_;
     owning_list<h323_gk_user> gatekeeper_users_;

@@ -43,12 +43,12 @@ void h323_connections::set_trace(bool on) {
             connection.set_trace(on);
 }
 
-owning_list<h323_socket>& h323_connections::list_of(const h323_socket& connection) {
+h323_connections::sockets& h323_connections::list_of(const h323_socket& connection) {
     return connection.made() == h323_socket::direction::in ? in_ : out_;
 }
 
 h323_socket& h323_connections::adopt(std::unique_ptr<h323_socket> connection) {
-    owning_list<h323_socket>& into = list_of(*connection);
+    sockets& into = list_of(*connection);
     return into.put_tail(std::move(connection));
 }
 

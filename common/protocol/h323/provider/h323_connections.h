@@ -31,15 +31,16 @@ public:
     void shut_down_all();
     void set_trace(bool on);
 
+    using sockets = owning_list<h323_socket, h323_owned_socket>;
     h323_socket& adopt(std::unique_ptr<h323_socket> connection);
     std::unique_ptr<h323_socket> release(h323_socket& connection);
 
 private:
-    owning_list<h323_socket>& list_of(const h323_socket& connection);
+    sockets& list_of(const h323_socket& connection);
 
     h323_signaling& owner_;
-    owning_list<h323_socket> in_;
-    owning_list<h323_socket> out_;
+    sockets in_;
+    sockets out_;
 };
 
 } // namespace tarv_os

@@ -24,6 +24,7 @@ socket* h323_socket::create(uint32_t options, const char* name) {
     options |= socket_option::priority1 | socket_option::keepalive;
     connection_ = provider_->create_socket(socket_type::stream, options, *owner_, number_, name,
                                            owner_->provider().options().pcap);
+    note_idle();
     return connection_;
 }
 
@@ -57,11 +58,27 @@ void h323_socket::set_trace(bool on) {
 
 // ---- Its calls
 
+void h323_socket::note_idle() {
+    if (connection_ && made_ == direction::in && !kept_ && calls_.empty())
+        owner_->provider().add_idle(*this);
+}
+
+void h323_socket::keep() {
+    kept_ = true;
+    h323_idle_socket::remove();
+}
+
+void h323_socket::join(call_key key, h323_call& call) {
+    calls_.emplace(key, &call);
+    h323_idle_socket::remove();
+}
+
 void h323_socket::leave(call_key key, const h323_call& call) {
     const auto [first, end] = calls_.equal_range(key);
     const auto place = std::find_if(first, end, [&](auto& entry) { return entry.second == &call; });
     if (place != end)
         calls_.erase(place);
+    note_idle();
 }
 
 h323_call* h323_socket::find_call(call_key key) const {
@@ -138,6 +155,11 @@ void h323_socket::on_received(socket_event_recv_result& e) {
 void h323_socket::shut_down() {
     if (!std::exchange(shutdown_sent_, true))
         owner_->send(connection_.get(), socket_event_shutdown{});
+}
+
+void h323_socket::abort() {
+    shutdown_sent_ = true;
+    owner_->send(connection_.get(), socket_event_shutdown{.abort = true});
 }
 
 void h323_socket::on_ended(socket_event_shutdown&) {

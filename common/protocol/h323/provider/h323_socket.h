@@ -11,9 +11,12 @@
 
 namespace tarv_os {
 
+struct h323_owned_socket : list_element {};
+struct h323_idle_socket : list_element {};
+
 // A signaling owns it until the connection has ended. As it can move to another signaling while its
 // events wait, these name it by its number in the module.
-class h323_socket : public list_element {
+class h323_socket : public h323_owned_socket, public h323_idle_socket {
 public:
     MEM_CLASS(h323_socket, "h323_socket")
 
@@ -36,8 +39,12 @@ public:
 
     void send_tpkt(packet message); // waits for the connection to complete
     void shut_down();
+    void abort();
 
-    void join(call_key key, h323_call& call) { calls_.emplace(key, &call); }
+    void keep(); // an endpoint is reached through it, so it outlasts its calls
+    bool is_kept() const { return kept_; }
+
+    void join(call_key key, h323_call& call);
     void leave(call_key key, const h323_call& call);
     h323_call* find_call(call_key key) const;
 
@@ -51,8 +58,6 @@ public:
     const text& certified_name() const { return certified_name_; } // by a trusted certificate
     void set_trace(bool on);
 
-    bool kept = false; // an endpoint is reached through it, so it outlasts its calls
-
 private:
     void on_accepted(socket_event_accept_complete& e);
     void on_connected(socket_event_connect_complete& e);
@@ -60,6 +65,7 @@ private:
     void on_ended(socket_event_shutdown& e);
     void ask_for(int body_length);
     void send_waiting();
+    void note_idle();
     std::vector<serial_ptr<h323_call>> calls() const;
 
     h323_signaling* owner_;
@@ -72,6 +78,7 @@ private:
 
     bool connected_ = false;
     bool shutdown_sent_ = false;
+    bool kept_ = false;
     int body_length_ = 0; // that was asked for; 0 while a header is expected
     queue waiting_;
     std::multimap<call_key, h323_call*> calls_; // which leave by themselves

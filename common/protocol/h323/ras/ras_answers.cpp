@@ -12,7 +12,7 @@ static bool is_one_of(const ras_message& message) {
 }
 
 void ras_endpoint::receive(const packet& octets, const h323_socket& connection) {
-    receive(octets, connection.kept || connection.peer().ip == link_.gatekeeper().ip);
+    receive(octets, connection.is_kept() || connection.peer().ip == link_.gatekeeper().ip);
 }
 
 // An answer is known by its number. A request must have the key, or come from the gatekeeper.

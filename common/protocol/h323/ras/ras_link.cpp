@@ -96,7 +96,7 @@ h323_socket* ras_link::connection() {
     const h323_options& options = owner_.provider().options();
     h323_connections& connections = owner_.connections();
     if (h323_socket* open = connections.find(h323_socket::direction::out, [&](auto& candidate) {
-            return candidate.kept || candidate.peer().ip == gatekeeper_.ip;
+            return candidate.is_kept() || candidate.peer().ip == gatekeeper_.ip;
         }))
         return open;
     const uint16_t port = settings.peer_port                    ? settings.peer_port
@@ -104,7 +104,7 @@ h323_socket* ras_link::connection() {
                                                                 : options.sig_port_tcp;
     h323_socket* made = connections.connect(sockets(), {gatekeeper_.ip, port}, "RAS_OUT");
     if (made)
-        made->kept = true;
+        made->keep();
     return made;
 }
 

@@ -71,6 +71,18 @@ TEST_F(h323_provider, the_shared_listeners_stay_while_anybody_needs_them) {
     EXPECT_EQ(b.tcp.socket_count() + b.tls.socket_count(), 0u);
 }
 
+TEST_F(h323_provider, of_4096_idle_callers_the_longest_idle_makes_room) {
+    h323_line& caller = a.add_line({.addr = b.addr, .port = 1720});
+    b.add_line({.port = 1720});
+    app_call& call = caller.dial(voice_to("1"), with_channel::no);
+    std::list<memory_peer> idle;
+    for (int i = 0; i < 4098; ++i)
+        EXPECT_TRUE(idle.emplace_back(a.tcp).connect({b.addr, 1720}));
+    EXPECT_EQ(std::ranges::count_if(idle, &memory_peer::connected), 4096);
+    EXPECT_FALSE(idle.front().connected());
+    EXPECT_EQ(call.heard(), "");
+}
+
 TEST_F(h323_provider, a_registration_that_is_configured_alike_goes_on) {
     h323_line& office = *b.add_gatekeeper().line;
     h323_line& old = a.add_line(anna());

@@ -249,6 +249,28 @@ TEST(h323_channel, ends_its_connection_when_the_peer_tunnels) {
     }
 }
 
+// Neither what its own peer says before the session is up, nor what the other leg's says to a peer
+// whose session never comes up.
+TEST(h323_channel, keeps_little_of_what_waits_for_a_session) {
+    constexpr int sent = 10000;
+    channel_rig rig;
+    leg &end = rig.add(), &phone = rig.add();
+    end.settings = phone.settings = slow_and_tunneled;
+    rig.wire(end, phone);
+    end.order(leg::setup, {packet_from_type(channels_type::h323), channels_command::proposal});
+    serial_queue_run();
+    const packet request = h245_encode(h245_delay_request{});
+    for (int i = 0; i < sent; ++i) {
+        end.tell(channel_event_msg{request});
+        phone.receive_h245(request);
+    }
+    phone.order(leg::connect, {rig.own_media(), channels_command::select});
+    serial_queue_run();
+    EXPECT_LT(sent_by<h245_delay_request>(end).size(), 1000);
+    EXPECT_LT(sent_by<h245_delay_response>(phone).size(), 2000);
+    EXPECT_GT(sent_by<h245_delay_response>(phone).size(), 100);
+}
+
 class h245_session : public testing::Test {
 protected:
     // It has called, been refused fast start, and sent its capabilities and its determination.

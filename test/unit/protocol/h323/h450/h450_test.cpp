@@ -339,6 +339,13 @@ TEST(h450, answers_find_their_invokes) {
     EXPECT_TRUE(mem_client_count_is("h450_op", 0));
 }
 
+TEST(h450, of_many_invokes_without_an_answer_the_newest_are_kept) {
+    end called;
+    for (int i = 0; i < 1000; ++i)
+        called.receive(apdu("00 0007 0001 67"));
+    EXPECT_TRUE(mem_client_count_is("h450_op", 100));
+}
+
 TEST(h450, operations_of_the_own_make_are_marked) {
     end e;
     for (const auto& [facility, key] :
