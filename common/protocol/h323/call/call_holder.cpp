@@ -82,7 +82,7 @@ void call_holder::set_user(h323_call_user& user) {
 void call_holder::lose_user() {
     user_ = nullptr;
     call_.channel().lose();
-    call_.delete_if_forsaken();
+    call_.release_forsaken();
 }
 
 void call_holder::deliver(event e) {

@@ -72,6 +72,14 @@ void h323_call::delete_if_forsaken() {
         send(signaling_.provider(), sig_event_delete{this});
 }
 
+void h323_call::release_forsaken() {
+    const auto is_release = [](const event& e) { return e.is<sig_event_disc, sig_event_rel>(); };
+    if (ended_)
+        delete_if_forsaken();
+    else if (state_ != h323_call_state::disengage && std::ranges::none_of(deferred_, is_release))
+        handle(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+}
+
 // ---- Events
 
 void h323_call::serial_event(serial*, event& e) {

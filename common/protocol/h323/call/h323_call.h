@@ -78,6 +78,7 @@ public:
     bool has_ended() const { return ended_; }
     bool has_option(uint32_t option) const; // of its user; false without one
     void delete_if_forsaken();
+    void release_forsaken(); // by its user, who need not have waited for its end
 
     call_data& data() { return data_; }
     message_sender& messages() { return messages_; }

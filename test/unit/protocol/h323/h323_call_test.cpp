@@ -220,6 +220,25 @@ TEST_F(h323_trunk, who_takes_a_call_that_has_ended_hears_its_cause) {
     EXPECT_EQ(callee.last<sig_event_rel>().cause.value(), cause_answered_elsewhere);
 }
 
+TEST_F(h323_trunk, a_call_object_that_is_closed_early_takes_its_call_along) {
+    const std::pair<event, const char*> phases[] = {{sig_event_alert{}, "ALERTING"},
+                                                    {sig_event_conn{}, "CONNECT"}};
+    for (const auto& [answer, message] : phases)
+        for (const bool by_caller : {true, false}) {
+            app_call &caller = dial(), &callee = accept();
+            callee.tell(answer.clone());
+            (by_caller ? caller : callee).close();
+            EXPECT_EQ(wire(), lib_string("SETUP %s RELEASE", message));
+            const app_call& left = by_caller ? callee : caller;
+            EXPECT_EQ(left.last<sig_event_rel>().cause.value(), cause_normal);
+        }
+    app_call &caller = dial(), &callee = accept(); // no second release
+    caller.send(caller.partner, sig_event_rel{});
+    caller.close();
+    EXPECT_EQ(wire(), "SETUP RELEASE");
+    EXPECT_EQ(callee.heard(), "SIG_REL");
+}
+
 // ---- Timers
 
 TEST_F(h323_trunk, a_setup_without_answer_ends_after_24_seconds) {

@@ -129,6 +129,7 @@ TEST_F(h323_registration, a_call_signs_its_whole_messages) {
     packet sent;
     net.watch_streams = [&](const memory_datagram& d) { sent = d.data; };
     phone.dial(voice_to("1"), with_channel::no);
+    net.watch_streams = nullptr;
     sent.drop_head(4);
     const std::string before_hash = bytes("07 0008816b000206 00 60");
     const auto position = static_cast<int>(sent.str().find(before_hash) + before_hash.size());
