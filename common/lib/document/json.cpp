@@ -82,7 +82,8 @@ json_io::index json_io::find(index parent, item_type type, bool quoted, const ch
     index i = first_child(type, parent);
     for (; i != none; i = next_child(type, parent, i)) {
         const item& child = items_[i];
-        const bool named = name && child.name ? !strcmp(name, child.name) : name == child.name;
+        const bool named = name && child.name ? *name == *child.name && !strcmp(name, child.name)
+                                              : name == child.name;
         if (named && child.quoted == quoted)
             break;
     }

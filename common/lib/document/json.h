@@ -110,7 +110,6 @@ private:
               bool quoted = false, document_text value = nullptr);
     index find(index parent, item_type type, bool quoted, const char* name) const;
     index next(item_type type, index parent, index& iterator) const;
-    index read_item(char*& at, index parent, const char* name);
 
     document_tree<item> items_;
     text_arena texts_;

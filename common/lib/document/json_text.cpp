@@ -10,6 +10,12 @@ namespace tarv_os {
 // The characters with an escape of one letter, and these letters.
 static constexpr std::string_view escaped_characters = "\b\t\n\f\r\"/\\";
 static constexpr std::string_view escape_letters = "btnfr\"/\\";
+static constexpr std::array<char, 256> meant_by_letter = [] {
+    std::array<char, 256> table{};
+    for (size_t i = 0; i < escape_letters.size(); ++i)
+        table[escape_letters[i]] = escaped_characters[i];
+    return table;
+}();
 
 // Gives the text, which ends at a zero byte, to the function in pieces, with escapes for what can't
 // stand in a string.
@@ -65,9 +71,8 @@ size_t json_unescape(char* const to, const char* from) {
         if (!*escape)
             break;
         from = escape + 2;
-        const size_t known = escape_letters.find(escape[1]);
-        if (known != escape_letters.npos) {
-            *at++ = escaped_characters[known];
+        if (const char known = meant_by_letter[static_cast<uint8_t>(escape[1])]) {
+            *at++ = known;
             continue;
         }
         const int unit = escape[1] == 'u' ? utf16_unit(from) : -1;
@@ -127,66 +132,74 @@ void json_io::encode(packet& out) const {
     }
 }
 
-// ---- Reading
+// ---- Reading: each piece gives where it ends, or null when it is not sound.
 
-static bool in_bare_value(char c) {
-    return c == '-' || (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+// What a character may be a part of, so that each one is looked at once.
+enum json_part : uint8_t { plain_text = 1, bare_value = 2 };
+static constexpr std::array<uint8_t, 256> json_parts = [] {
+    std::array<uint8_t, 256> parts{};
+    for (int c = 1; c < 256; ++c) {
+        const bool ends_text = c == '"' || c == '\\';
+        const bool is_bare = c == '-' || str::is_alnum(static_cast<char>(c));
+        parts[c] = (ends_text ? 0 : plain_text) | (is_bare ? bare_value : 0);
+    }
+    return parts;
+}();
+static char* skip_json(char* at, json_part part) {
+    while (json_parts[static_cast<uint8_t>(*at)] & part)
+        ++at;
+    return at;
 }
 
-// Behind the closing quotation mark, which becomes a zero byte; null when there is none.
-static char* end_string(char* at, bool& has_escapes) {
-    for (; *at != '"'; ++at) {
-        if (*at == '\\') {
-            has_escapes = true;
-            ++at;
-        }
-        if (!*at)
+// The closing quotation mark becomes a zero byte.
+static char* read_string(char* at, bool& has_escapes) {
+    while (*(at = skip_json(at, plain_text)) != '"') {
+        if (!at[0] || !at[1])
             return nullptr;
+        has_escapes = true;
+        at += 2;
     }
     *at = 0;
     return at + 1;
 }
 
-// Takes the name and the colon of a member; null when they aren't there. Names have no escapes.
-static const char* read_name(char*& at) {
+// The name and the colon of a member. Names have no escapes.
+static char* read_name(char* at, const char*& name) {
     if (*at != '"')
         return nullptr;
-    const char* name = at + 1;
-    at = strchrnul(at + 1, '"');
-    if (!*at)
-        return nullptr;
+    name = ++at;
+    while (*(at = skip_json(at, plain_text)) != '"')
+        if (!*at++)
+            return nullptr;
     *at = 0;
     at = skip_document_blanks(at + 1);
-    if (*at != ':')
-        return nullptr;
-    at = skip_document_blanks(at + 1);
-    return name;
+    return *at == ':' ? skip_document_blanks(at + 1) : nullptr;
 }
 
 // A value, or the beginning of an object or array.
-json_io::index json_io::read_item(char*& at, index parent, const char* name) {
+static char* read_item(char* at, auto& read) {
+    using enum json_io::item_type;
     char* const begin = at;
-    item read{.type = item_type::value, .name = name};
-    if (*at == '{' || *at == '[') {
-        read.type = *at++ == '{' ? item_type::object : item_type::array;
-    } else if (*at == '"') {
+    read.type = value;
+    if (*at == '"') {
         bool has_escapes = false;
-        at = end_string(begin + 1, has_escapes);
+        at = read_string(begin + 1, has_escapes);
         if (!at)
-            return none;
+            return nullptr;
         read.quoted = true;
         read.value = begin + 1;
         read.length = static_cast<uint32_t>(has_escapes ? json_unescape(begin + 1, begin + 1)
                                                         : at - begin - 2);
-    } else {
-        while (in_bare_value(*at))
-            ++at;
-        if (at == begin)
-            return none;
-        read.value = begin;
-        read.length = static_cast<uint32_t>(at - begin);
+        return at;
     }
-    return items_.add(parent, read);
+    if (*at == '{' || *at == '[') {
+        read.type = *at == '{' ? object : array;
+        return at + 1;
+    }
+    at = skip_json(at, bare_value);
+    read.value = begin;
+    read.length = static_cast<uint32_t>(at - begin);
+    return at == begin ? nullptr : at;
 }
 
 // Nothing here calls itself: the containers that are open are the parents of the innermost one.
@@ -198,22 +211,27 @@ bool json_io::decode() {
     if (!*at)
         return true;
     index open = none;
+    char closing = 0; // what ends the innermost container
+    const auto enter = [&](index container) {
+        open = container;
+        closing = open == none ? 0 : items_[open].type == item_type::object ? '}' : ']';
+    };
     do {
-        const bool is_member = open != none && items_[open].type == item_type::object;
-        const char* name = is_member ? read_name(at) : nullptr;
-        if (is_member && !name)
+        item read{};
+        if (closing == '}' && !(at = read_name(at, read.name)))
             return false;
-        const index read = read_item(at, open, name);
-        if (read == none)
+        at = read_item(at, read);
+        const index added = at ? items_.add(open, read) : none;
+        if (added == none)
             return false;
-        if (items_[read].type != item_type::value)
-            open = read;
+        if (read.type != item_type::value)
+            enter(added);
         at = skip_document_blanks(at);
-        while (open != none && *at == (items_[open].type == item_type::object ? '}' : ']')) {
-            open = items_[open].parent;
+        while (open != none && *at == closing) {
+            enter(items_[open].parent);
             at = skip_document_blanks(at + 1);
         }
-        if (open != none && open != read) {
+        if (open != none && open != added) {
             if (*at != ',')
                 return false;
             at = skip_document_blanks(at + 1);
