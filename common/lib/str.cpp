@@ -73,24 +73,6 @@ std::optional<uint32_t> to_decimal(view text) {
     return end ? std::optional(number) : std::nullopt;
 }
 
-bool equal_nocase(view a, view b) {
-    return std::ranges::equal(a, b, {}, lower_char, lower_char);
-}
-
-std::optional<std::string_view> after_prefix(view text, std::string_view prefix) {
-    if (!equal_nocase(text.substr(0, prefix.size()), prefix))
-        return {};
-    return text.substr(prefix.size());
-}
-
-std::string_view trim(view text, std::string_view characters) {
-    while (!text.empty() && is_one_of(text.front(), characters))
-        text.remove_prefix(1);
-    while (!text.empty() && is_one_of(text.back(), characters))
-        text.remove_suffix(1);
-    return text;
-}
-
 std::string to_lower(view text) {
     std::string lower(text);
     std::ranges::transform(lower, lower.begin(), lower_char);

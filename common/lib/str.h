@@ -87,15 +87,30 @@ std::string to_upper(view text, size_t n = no_limit); // changes the first n byt
 
 // ---- Finding and cutting. The views that come back lie in the text.
 
-bool equal_nocase(view a, view b);                       // ASCII letters alike in both cases
+inline bool equal_nocase(view a, view b) { // ASCII letters alike in both cases
+    size_t same = 0;
+    while (same < a.size() && same < b.size() && lower_char(a[same]) == lower_char(b[same]))
+        ++same;
+    return same == a.size() && same == b.size();
+}
 inline bool contains(view text, std::string_view part) { // case counts
     return text.find(part) != text.npos;
 }
 // What follows the prefix, whose case doesn't count: after_prefix(parameter, "expires=").
-std::optional<std::string_view> after_prefix(view text, std::string_view prefix);
+inline std::optional<std::string_view> after_prefix(view text, std::string_view prefix) {
+    if (!equal_nocase(text.substr(0, prefix.size()), prefix))
+        return {};
+    return text.substr(prefix.size());
+}
 
 constexpr std::string_view white_space = " \t\r\n";
-std::string_view trim(view text, std::string_view characters = white_space); // at both ends
+inline std::string_view trim(view text, std::string_view characters = white_space) { // at both ends
+    while (!text.empty() && is_one_of(text.front(), characters))
+        text.remove_prefix(1);
+    while (!text.empty() && is_one_of(text.back(), characters))
+        text.remove_suffix(1);
+    return text;
+}
 
 // Each takes its piece off the front of the rest, with what ends it.
 std::string_view take_until(std::string_view& rest, std::string_view separators);

@@ -50,8 +50,7 @@ uint16_t coder_of_format(std::string_view format, std::string_view transport) {
 
 // "96 opus/48000/2"
 void apply_rtpmap(tokenizer line, media_type type, coder_entry& entry) {
-    if (str::to_decimal(line.next()) != entry.pt)
-        return;
+    line.next();
     const std::string_view name = line.next('/');
     const auto rate = str::to_decimal(line.next('/'));
     const bool mono = str::to_decimal(line.next()).value_or(1) == 1;
@@ -66,30 +65,28 @@ void apply_rtpmap(tokenizer line, media_type type, coder_entry& entry) {
 
 // "5000 webrtc-datachannel 16": the packet times hold the SCTP port and the number of streams.
 void apply_sctpmap(tokenizer line, coder_entry& entry) {
-    if (entry.coder || str::to_decimal(line.next()) != entry.pt ||
-        !line.next().starts_with(data_channel))
+    line.next();
+    if (entry.coder || !line.next().starts_with(data_channel))
         return;
     entry.coder = coder::jrfb;
     entry.recv = entry.pt;
     entry.xmit = decimal16(line.next());
 }
 
-bool is_voice_band_data(std::string_view gpmd, const coder_entry& entry) { // V.152
-    return str::to_decimal(gpmd) == entry.pt && str::contains(gpmd, "vbd=yes");
-}
-
-void apply_to_coder(std::string_view attribute, media_type type, coder_entry& entry) {
-    if (const auto rtpmap = behind("rtpmap:", attribute))
-        apply_rtpmap(tokenizer(*rtpmap), type, entry);
-    else if (const auto sctpmap = behind("sctpmap:", attribute))
-        apply_sctpmap(tokenizer(*sctpmap), entry);
-    else if (const auto ptime = behind("ptime:", attribute))
-        entry.xmit = entry.recv = static_cast<uint16_t>(decimal16(*ptime) / 10 * 10);
-    else if (const auto gpmd = behind("gpmd:", attribute); gpmd && is_voice_band_data(*gpmd, entry))
-        entry.coder = coder::undefined;
-    else if (behind("crypto:", attribute))
+void apply_to_coder(const attribute& line, media_type type, coder_entry& entry) {
+    const bool tells_of_it = line.number == entry.pt;
+    if (line.name == attribute_name::rtpmap && tells_of_it)
+        apply_rtpmap(tokenizer(line.value), type, entry);
+    else if (line.name == attribute_name::sctpmap && tells_of_it)
+        apply_sctpmap(tokenizer(line.value), entry);
+    else if (line.name == attribute_name::gpmd && tells_of_it &&
+             str::contains(line.value, "vbd=yes"))
+        entry.coder = coder::undefined; // voice-band data (V.152)
+    else if (line.name == attribute_name::ptime)
+        entry.xmit = entry.recv = static_cast<uint16_t>(line.number.value_or(0)) / 10 * 10;
+    else if (line.name == attribute_name::crypto)
         entry.flags |= coder_entry::srtp;
-    else if (behind("silenceSupp:on", attribute))
+    else if (line.name == attribute_name::silence_supp_on)
         entry.flags |= coder_entry::silence_compression;
 }
 
@@ -103,9 +100,10 @@ uint16_t default_packet_time(uint16_t number) {
 
 // Whether it is the first parameter of any format of the section.
 bool has_format_parameter(const part& section, std::string_view parameter) {
-    return std::ranges::any_of(section.attributes, [&](std::string_view attribute) {
-        tokenizer line(behind("fmtp:", attribute).value_or(""));
-        return str::to_decimal(line.next()) && behind(parameter, line.next());
+    return std::ranges::any_of(section.attributes, [&](const attribute& each) {
+        tokenizer line(each.value);
+        return each.name == attribute_name::fmtp && each.number && !line.next().empty() &&
+               behind(parameter, line.next());
     });
 }
 
@@ -120,13 +118,6 @@ std::vector<uint16_t> g729_variants(const part& section) {
     if (annex_a)
         return {coder::g729a, coder::g729};
     return {coder::g729};
-}
-
-std::optional<direction> direction_of(std::string_view attribute) {
-    for (const direction which : {direction::inactive, direction::recvonly, direction::sendonly})
-        if (behind(direction_name(which), attribute))
-            return which;
-    return {};
 }
 
 // ---- The whole
@@ -148,9 +139,9 @@ private:
     void read_session(const part& lines) {
         read_origin(lines.origin.value_or(""), session_);
         session_addr_ = connection_address(lines, {});
-        for (const std::string_view attribute : lines.attributes) {
-            read_identity(attribute, nullptr);
-            ice_lite_ = ice_lite_ || behind("ice-lite", attribute);
+        for (const attribute& line : lines.attributes) {
+            read_identity(line, nullptr);
+            ice_lite_ = ice_lite_ || line.name == attribute_name::ice_lite;
         }
     }
 
@@ -170,8 +161,8 @@ private:
         if (words.at_end())
             return true; // without formats its attributes mean nothing
 
-        for (const std::string_view attribute : section.attributes)
-            read_stream_attribute(attribute, type, stream.port);
+        for (const attribute& line : section.attributes)
+            read_stream_attribute(line, type, stream.port);
         media_.key = key_;
         while (type != media_type::control && !words.at_end() &&
                media_.coders.size() < channels::max_coders)
@@ -192,8 +183,8 @@ private:
                     coder_entry entry) {
         entry.coder = coder_of_format(format, transport);
         entry.pt = decimal16(format);
-        for (const std::string_view attribute : section.attributes)
-            apply_to_coder(attribute, session_.sections.back().type, entry);
+        for (const attribute& line : section.attributes)
+            apply_to_coder(line, session_.sections.back().type, entry);
         if (!entry.coder)
             return;
         if (!entry.recv)
@@ -208,38 +199,45 @@ private:
         }
     }
 
-    void read_stream_attribute(std::string_view attribute, media_type type, uint16_t port) {
+    void read_stream_attribute(const attribute& line, media_type type, uint16_t port) {
         candidate_section* ice = candidates_for(type, media_);
-        if (const auto crypto = behind("crypto:", attribute)) {
-            if (!key_.suite || key_.mki || key_.mki_length) // one without MKI is preferred
-                key_ = read_crypto(*crypto).value_or(key_);
-        } else if (const auto way = behind("candidate:", attribute)) {
-            if (ice && read_candidate(*way, *ice))
-                inherit_identity(*ice);
-        } else if (const auto which = direction_of(attribute)) {
+        const auto set_direction = [&](direction which) {
             if (type == media_type::audio && port)
-                session_.sections.back().direction = *which;
+                session_.sections.back().direction = which;
+        };
+        if (line.name == attribute_name::crypto) {
+            if (!key_.suite || key_.mki || key_.mki_length) // one without MKI is preferred
+                key_ = read_crypto(line.value).value_or(key_);
+        } else if (line.name == attribute_name::candidate) {
+            if (ice && read_candidate(line.value, *ice))
+                inherit_identity(*ice);
+        } else if (line.name == attribute_name::inactive) {
+            set_direction(direction::inactive);
+        } else if (line.name == attribute_name::recvonly) {
+            set_direction(direction::recvonly);
+        } else if (line.name == attribute_name::sendonly) {
+            set_direction(direction::sendonly);
         } else {
-            read_identity(attribute, ice);
+            read_identity(line, ice);
         }
     }
 
     // What ICE and DTLS know the peer by. It also holds for all candidates that follow.
-    void read_identity(std::string_view attribute, candidate_section* ice) {
-        if (const auto value = behind("fingerprint:", attribute)) {
-            const auto digest = read_fingerprint(*value);
+    void read_identity(const attribute& line, candidate_section* ice) {
+        if (line.name == attribute_name::fingerprint) {
+            const auto digest = read_fingerprint(line.value);
             if (digest)
                 fingerprint_ = digest;
             if (digest && ice)
                 ice->fingerprint = *digest;
-        } else if (const auto fragment = behind("ice-ufrag:", attribute)) {
-            user_fragment_ = fragment;
+        } else if (line.name == attribute_name::ice_ufrag) {
+            user_fragment_ = line.value;
             if (ice)
-                ice->usr = *fragment;
-        } else if (const auto password = behind("ice-pwd:", attribute)) {
-            password_ = password;
+                ice->usr = line.value;
+        } else if (line.name == attribute_name::ice_pwd) {
+            password_ = line.value;
             if (ice)
-                ice->pwd = *password;
+                ice->pwd = line.value;
         }
     }
 

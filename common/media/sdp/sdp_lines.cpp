@@ -19,9 +19,34 @@ std::string_view take_line(std::string_view& text) {
     return line;
 }
 
+constexpr std::pair<std::string_view, attribute_name> attribute_names[] = {
+    {"rtpmap:", attribute_name::rtpmap},
+    {"fmtp:", attribute_name::fmtp},
+    {"candidate:", attribute_name::candidate},
+    {"crypto:", attribute_name::crypto},
+    {"ptime:", attribute_name::ptime},
+    {"fingerprint:", attribute_name::fingerprint},
+    {"ice-lite", attribute_name::ice_lite},
+    {"ice-pwd:", attribute_name::ice_pwd},
+    {"ice-ufrag:", attribute_name::ice_ufrag},
+    {"inactive", attribute_name::inactive},
+    {"recvonly", attribute_name::recvonly},
+    {"sendonly", attribute_name::sendonly},
+    {"gpmd:", attribute_name::gpmd},
+    {"sctpmap:", attribute_name::sctpmap},
+    {"silenceSupp:on", attribute_name::silence_supp_on},
+};
+
+attribute read_attribute(std::string_view line) {
+    for (const auto& [text, name] : attribute_names)
+        if (const auto value = behind(text, line))
+            return {name, *value, str::to_decimal(*value)};
+    return {attribute_name::other, line};
+}
+
 void keep_line(part& into, std::string_view type, std::string_view value) {
     if (type.starts_with('a') && into.attributes.size() < part::max_attributes)
-        into.attributes.push_back(value);
+        into.attributes.push_back(read_attribute(value));
     else if (type.starts_with('o') && !into.origin)
         into.origin = value;
     else if (type.starts_with('c') && !into.connection)
@@ -52,11 +77,8 @@ std::optional<lines> split_lines(std::string_view description) {
     return found;
 }
 
-std::optional<std::string_view> behind(std::string_view name, std::string_view attribute) {
-    constexpr char case_bit = 0x20;
-    if (!name.empty() && !attribute.empty() && (name[0] ^ attribute[0]) & ~case_bit)
-        return {}; // as most are: each attribute is tried with many names
-    const std::optional<std::string_view> rest = str::after_prefix(attribute, name);
+std::optional<std::string_view> behind(std::string_view beginning, std::string_view text) {
+    const std::optional<std::string_view> rest = str::after_prefix(text, beginning);
     return rest ? without_blanks(*rest) : rest;
 }
 

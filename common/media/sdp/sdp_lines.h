@@ -5,6 +5,31 @@
 
 namespace tarv_os::sdp {
 
+// The attributes that matter, each with what it begins with, in whatever case.
+enum class attribute_name : uint8_t {
+    other,
+    candidate,       // "candidate:"
+    crypto,          // "crypto:"
+    fingerprint,     // "fingerprint:"
+    fmtp,            // "fmtp:"
+    gpmd,            // "gpmd:"
+    ice_lite,        // "ice-lite"
+    ice_pwd,         // "ice-pwd:"
+    ice_ufrag,       // "ice-ufrag:"
+    inactive,        // "inactive"
+    ptime,           // "ptime:"
+    recvonly,        // "recvonly"
+    rtpmap,          // "rtpmap:"
+    sctpmap,         // "sctpmap:"
+    sendonly,        // "sendonly"
+    silence_supp_on, // "silenceSupp:on"
+};
+struct attribute {
+    attribute_name name;
+    std::string_view value;         // what follows the name
+    std::optional<uint32_t> number; // which that begins with: a format's for most that tell of one
+};
+
 // The lines that matter of the session's own part or of a media section: what stands behind "=".
 struct part {
     static constexpr size_t max_attributes = 100;
@@ -12,7 +37,7 @@ struct part {
     std::optional<std::string_view> origin; // of each kind the first
     std::optional<std::string_view> connection;
     std::string_view media;
-    std::vector<std::string_view> attributes;
+    std::vector<attribute> attributes;
 };
 
 struct lines {
@@ -21,8 +46,8 @@ struct lines {
 };
 std::optional<lines> split_lines(std::string_view description); // none for a line without "="
 
-// What follows the name at the start of an attribute, in whatever case; none for another attribute.
-std::optional<std::string_view> behind(std::string_view name, std::string_view attribute);
+// What follows the beginning of the text, in whatever case; none for a text that begins otherwise.
+std::optional<std::string_view> behind(std::string_view beginning, std::string_view text);
 
 class tokenizer {
 public:

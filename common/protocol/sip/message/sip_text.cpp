@@ -44,8 +44,16 @@ static size_t end_of_enclosed(std::string_view text, size_t at) {
     }
 }
 
+// Most characters neither separate nor open anything, whatever the separators.
+static bool is_letter_or_digit(char c) {
+    return str::char_classes[static_cast<uint8_t>(c)] &
+           (str::upper_letter | str::lower_letter | str::digit);
+}
+
 static size_t find_separator(std::string_view text, std::string_view separators) {
     for (size_t at = 0; at < text.size(); ++at) {
+        if (is_letter_or_digit(text[at]))
+            continue;
         const size_t end = end_of_enclosed(text, at);
         if (end == text.npos)
             break;
