@@ -104,13 +104,12 @@ struct import_field {
     size_t raw_length = 0;
 };
 
-// The end of the line ends the last field.
+// A separator at the end of the line adds no field.
 static std::vector<import_field> split_import_line(std::string_view line) {
     constexpr size_t most = 8;
     constexpr size_t longest = 255;
     std::vector<import_field> fields;
-    for (bool more = true; more && fields.size() < most;) {
-        more = line.find_first_of("\t;") != line.npos;
+    while (!line.empty() && fields.size() < most) {
         const std::string_view raw = str::take_until(line, "\t;");
         const std::string_view kept = raw.substr(0, longest);
         const bool is_plain = kept.empty() || str::is_utf8(kept);

@@ -57,6 +57,8 @@ TEST(dectuser_listing, reads_the_lines_of_an_import) {
     const std::pair<std::string, result> cases[] = {
         {"", result::no_long_name},
         {"Anna", result::no_number},
+        {"Anna;", result::no_number},
+        {"Anna;anna;;", result::no_number},
         {name31, result::long_name_too_long},
         {"An,na;;1", result::long_name_illegal},
         {"Anna;" + name31, result::h323_too_long},
@@ -70,6 +72,7 @@ TEST(dectuser_listing, reads_the_lines_of_an_import) {
         {"Anna;;1;;;;0000100000010", result::ipei_wrong_check},
         {"Anna;;1;;;;;" + password24, result::password_too_long},
         {"Anna;anna", result::ok},
+        {"Anna;anna;", result::ok},
         {"Anna;;1", result::ok},
         {"J\xf6rg\tj\t+49\tJ\tauth\tidle\t000010000001\tsecret\tmore", result::ok},
     };
