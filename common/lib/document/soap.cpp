@@ -78,6 +78,14 @@ uint32_t soap_reader::get_vx_version() const {
 
 // ---- Opening a message
 
+// Each element may have a prefix of its own for the namespace of the envelope, or none.
+static xml_io::index part_of_envelope(const xml_io& document, std::string_view name) {
+    auto at = document.get_tag(0);
+    while (at != xml_io::none && local_name(document.text(at)) != name)
+        at = document.get_next_tag(0, nullptr, at);
+    return at;
+}
+
 soap_message::soap_message(const packet& received, int limit, soap_references references)
     : xml_(received.copy_head(limit).str()), empty_(!*xml_.resume_position()),
       is_xml_(xml_.decode(references == soap_references::resolved)) {
@@ -86,12 +94,11 @@ soap_message::soap_message(const packet& received, int limit, soap_references re
 }
 
 void soap_message::open() {
-    const char* envelope = xml_.text(0);
-    if (strcmp(local_name(envelope), "Envelope"))
+    if (strcmp(local_name(xml_.text(0)), "Envelope"))
         return;
-    if (const auto header = xml_.get_tag(0, "Header", envelope); header != xml_io::none)
+    if (const auto header = part_of_envelope(xml_, "Header"); header != xml_io::none)
         read_ids(header);
-    const auto body = xml_.get_tag(0, "Body", envelope);
+    const auto body = part_of_envelope(xml_, "Body");
     const auto method = body == xml_io::none ? body : xml_.get_tag(body);
     if (method == xml_io::none)
         return;

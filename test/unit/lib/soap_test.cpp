@@ -126,10 +126,13 @@ TEST(soap_message, envelopes) {
          "Echo", "u", soap_style::literal, nullptr, nullptr},
         {"<s:Envelope><s:Body><m:Echo xmlns:m='u'/></s:Body></s:Envelope>", "Echo", "u",
          soap_style::encoded, nullptr, nullptr},
-        {"<s:Envelope><t:Header><MessageID>1</MessageID></t:Header><s:Body/></s:Envelope>", nullptr,
-         nullptr, soap_style::encoded, nullptr, nullptr},
-        {"<Envelope><Body><Echo/></Body></Envelope>", nullptr, nullptr, soap_style::encoded,
+        {"<s:Envelope><t:Header><MessageID>1</MessageID></t:Header><x/><Body><Echo/></Body>"
+         "</s:Envelope>",
+         "Echo", nullptr, soap_style::encoded, "1", nullptr},
+        {"<Envelope><s:Body><Echo/></s:Body></Envelope>", "Echo", nullptr, soap_style::encoded,
          nullptr, nullptr},
+        {"<s:Envelope><s:Body/></s:Envelope>", nullptr, nullptr, soap_style::encoded, nullptr,
+         nullptr},
         {"<s:Body><Echo/></s:Body>", nullptr, nullptr, soap_style::encoded, nullptr, nullptr},
     };
     for (const auto& c : cases) {

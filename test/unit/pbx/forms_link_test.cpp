@@ -269,8 +269,8 @@ TEST_F(forms_link, ignores_what_is_no_message_for_it) {
         packet("<s:Envelope>" + call),
         packet(header + "<s:Body/></s:Envelope>"),
         packet("<s:Envelope><s:Header><RelatesTo/></s:Header>" + call),
-        packet("<Envelope><Header><RelatesTo>at</RelatesTo></Header><Body><show_app/></Body></"
-               "Envelope>"),
+        packet("<Letter><Header><RelatesTo>at</RelatesTo></Header><Body><show_app/></Body></"
+               "Letter>"),
         packet(header + std::string(9999, ' ') + call),
         message("other", "<attach><name>FAX</name></attach>"),
         message("other", "<create_app><new>x</new></create_app>"),
