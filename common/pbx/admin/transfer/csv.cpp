@@ -10,7 +10,9 @@ std::string csv_field(std::string_view value) {
     std::string field(value);
     const auto is_control = [](unsigned char c) { return c < ' '; };
     std::ranges::replace_if(field, is_control, ' '); // a line feed would begin another row
-    const bool is_plain = field.empty() || !str::is_one_of(field[0], "\"&"); // '&' names columns
+    if (field.starts_with('&') && field.find_first_of(";\"") == field.npos)
+        return "\"&\"" + field.substr(1); // this way it never names a column
+    const bool is_plain = field.empty() || !str::is_one_of(field[0], "\"&");
     if (is_plain && field.find(';') == field.npos)
         return field;
     for (size_t at = 0; (at = field.find('"', at)) != field.npos; at += 2)

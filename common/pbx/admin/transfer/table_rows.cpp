@@ -10,6 +10,14 @@ namespace tarv_os {
 
 constexpr const char* own_location = "!";
 
+static constexpr std::pair<std::string_view, std::optional<std::string> pbx_object_update::*>
+    text_columns[] = {
+        {"&cn", &pbx_object_update::cn},         {"&h323", &pbx_object_update::h323},
+        {"&e164", &pbx_object_update::e164},     {"&dn", &pbx_object_update::dn},
+        {"&node", &pbx_object_update::node},     {"&pbx", &pbx_object_update::loc},
+        {"&config", &pbx_object_update::config}, {"&pwd", &pbx_object_update::pwd},
+};
+
 table_rows::table_rows(pbx_api& pbx, const admin_rights& rights)
     : pbx_(pbx), columns_{{"&cn", ""},
                           {"&h323", ""},
@@ -24,6 +32,12 @@ table_rows::table_rows(pbx_api& pbx, const admin_rights& rights)
                           {"device/&hw", ""},
                           {"device/&text", ""}} {}
 
+bool table_rows::is_header(std::string_view text) {
+    return text.starts_with('&') || std::ranges::any_of(text_columns, [&](const auto& column) {
+               return text.starts_with(lib_string("\"%s\"", column.first));
+           });
+}
+
 std::optional<pbx_object_update> table_rows::take(std::string_view text) {
     const std::vector<std::string> row = csv_fields(text);
     if (row.size() > 2 && row[0].empty() && row[1] == "dect") {
@@ -35,7 +49,7 @@ std::optional<pbx_object_update> table_rows::take(std::string_view text) {
         add_handset(update, row);
         return update;
     }
-    if (text.starts_with('&')) {
+    if (is_header(text)) {
         name_columns(row);
         return {};
     }
@@ -86,14 +100,7 @@ static void open(std::optional<std::vector<Part>>& list, Part part) {
 
 void table_rows::set(pbx_object_update& update, const std::string& name,
                      const std::string& value) const {
-    static constexpr std::pair<std::string_view, std::optional<std::string> pbx_object_update::*>
-        texts[] = {
-            {"&cn", &pbx_object_update::cn},         {"&h323", &pbx_object_update::h323},
-            {"&e164", &pbx_object_update::e164},     {"&dn", &pbx_object_update::dn},
-            {"&node", &pbx_object_update::node},     {"&pbx", &pbx_object_update::loc},
-            {"&config", &pbx_object_update::config}, {"&pwd", &pbx_object_update::pwd},
-        };
-    for (const auto& [column, member] : texts)
+    for (const auto& [column, member] : text_columns)
         if (name == column)
             update.*member = value;
     if (name == "&pbx" && value == own_location)

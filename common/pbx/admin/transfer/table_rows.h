@@ -7,8 +7,9 @@
 namespace tarv_os {
 
 // A row whose first field begins with '&' names the columns for those behind it, with what an empty
-// field stands for: "&cn;&e164;&node=north"; in quotes it is a name like others. One that reads
-// ";dect;GATEWAY" announces the handsets of a DECT gateway.
+// field stands for: "&cn;&e164;&node=north". Spreadsheets put all texts in quotes, so there the
+// name of a column counts too, and any other is that of an object. A row that reads ";dect;GATEWAY"
+// announces the handsets of a DECT gateway.
 class table_rows {
 public:
     table_rows(pbx_api& pbx, const admin_rights& rights);
@@ -21,6 +22,7 @@ private:
         std::string absent; // what an empty field stands for
     };
 
+    static bool is_header(std::string_view text);
     void name_columns(const std::vector<std::string>& row);
     void set(pbx_object_update& update, const std::string& name, const std::string& value) const;
     static bool keeps(const user_record* before, const column& column, const std::string& value);

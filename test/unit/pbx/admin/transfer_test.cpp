@@ -104,7 +104,8 @@ TEST_F(object_transfer, a_bad_document_says_where_and_keeps_what_came_before) {
 // ---- Tables
 
 TEST(csv, fields_keep_their_text) {
-    for (const char* text : {"", "a", "a;b", "\"a\"", "a\"b", "\"", ";", "\";\"", " a "}) {
+    for (const char* text :
+         {"", "a", "a;b", "\"a\"", "a\"b", "\"", ";", "\";\"", " a ", "&", "&\"a"}) {
         const std::string row = csv_field(text) + ";" + csv_field(text) + ";x";
         EXPECT_EQ(csv_fields(row), (std::vector<std::string>{text, text, "x"})) << row;
     }
@@ -117,7 +118,7 @@ TEST_F(object_transfer, an_export_imported_again_changes_nothing) {
     fill(3);
     put_entry("basic", {{"pbx", "<user type='gw' cfnr='10' later='1'/>"},
                         {"pbx", R"(<pseudo type="config"/>)"}});
-    put_entry("&pwd=x", {{"h323", "&cn"}}); // not the names of columns
+    put_entry("&cn", {{"h323", "&pwd=x"}}); // not the names of columns
     put_entry("north",
               {{"h323", "north"}, {"e164", "7"}, {"pbx", R"(<pseudo type="loc" esc="9"/>)"}});
     put_entry("\"a;b\" \xc3\xa4", {{"h323", "a;b"},
@@ -139,7 +140,7 @@ TEST_F(object_transfer, an_export_imported_again_changes_nothing) {
     const std::vector<user_record> before = records();
     const std::string table = without_bars(admin.exported("download /format csv"));
     EXPECT_EQ(table, "\xef\xbb\xbf\"\"\"a;b\"\" \xc3\xa4\";\"a;b\";20;basic;north;north;;\r\n"
-                     "\"&pwd=x\";\"&cn\";;;;;;\r\n"
+                     "\"&\"cn;\"&\"pwd=x;;;;;;\r\n"
                      "basic;;;;;;config;\r\n"
                      "north;north;7;;;;loc;\r\n"
                      "user00;user00;200;;;;;\r\n"
@@ -188,7 +189,7 @@ TEST_F(object_transfer, rows_of_a_table) {
     };
     const std::string complete = "<info error=\"Import complete\"/>";
     EXPECT_EQ(import(admin, "bob;bob;20;;;;;pass word;g1;active;009033000001;Desk\n"
-                            "&cn;&e164;&node=north;&dn;grp/&name;grp/&name;&other\n"
+                            "\"&cn\";&e164;\"&node=north\";&dn;grp/&name;grp/&name;&other\n"
                             "M\xfcller;30;;M;a;b;x\r\n\r\n"
                             ";dect;gate\n"
                             "carl;carl;40;Carl;;disp;0123;77"),
