@@ -35,9 +35,9 @@ pbx_client_ldap_config::pbx_client_ldap_config(directory_kind kind,
     read_names(setting(settings.attr, internal ? "cn" : "sn,givenName,company"));
     read_numbers(internal ? "e164"
                           : setting(settings.phone, "telephoneNumber:D,homePhone:P,mobile:M,:@"));
-    mail = internal ? "h323" : setting(settings.mail, "mail");
+    mail = internal ? "h323" : settings.mail;
     if (!internal)
-        read_details(setting(settings.detail, "detail"));
+        read_details(settings.detail);
 }
 
 void pbx_client_ldap_config::read_names(std::string_view list) {
@@ -77,7 +77,8 @@ std::vector<std::string> pbx_client_ldap_config::attributes() const {
         all.push_back(each.name);
     if (kind == directory_kind::internal)
         all.push_back(number_from_root_attribute);
-    all.push_back(mail);
+    if (!mail.empty())
+        all.push_back(mail);
     for (const std::vector<std::string>& line : details)
         all.insert(all.end(), line.begin(), line.end());
     return all;
@@ -93,9 +94,11 @@ static std::string begins(std::string_view attribute, std::string_view value) {
     return attribute.empty() ? "" : lib_string("(%s=%s*)", attribute, value);
 }
 
-// The last word keeps the rest of the text.
+// The last word keeps the rest of the text. There is none in nothing but blanks.
 static std::vector<std::string_view> words_of(std::string_view text, size_t max) {
     std::vector<std::string_view> words;
+    if (str::trim(text).empty())
+        return words;
     while (!text.empty() && words.size() + 1 < max)
         words.push_back(str::take_until(text, " "));
     words.push_back(text);

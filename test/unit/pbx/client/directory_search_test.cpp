@@ -32,7 +32,10 @@ TEST(pbx_client_directory, asks_for_each_word_where_it_belongs) {
          "(&(a=b)(|(cn=a*)(sn=a*)(m=a))(|(cn=1*)(sn=1*)(m=1)(tel=1)))"},
         {external, own, {field::number, "1", {"2", "3"}}, "(&(a=b)(|(tel=2)(tel=3)(tel=1)))"},
         {internal, plain, {field::number, "1"}, "(|(e164=1))"},
+        {external, {}, {field::any, "a"}, "(&(|(sn=a*)(givenName=a*)(company=a*)))"},
         {external, {}, {field::names, "  "}, ""},
+        {internal, plain, {field::names, " "}, ""},
+        {external, {}, {field::any, "    "}, ""},
         {external, {}, {field::any, ""}, ""},
     };
     for (const auto& [kind, settings, query, filter] : cases)
@@ -70,7 +73,8 @@ protected:
     }
 
     static constexpr char phone[] =
-        "<phone><ldap id='2' dn='cn=BOOK' attr='sn,givenName' detail='street,zip city'/></phone>";
+        "<phone><ldap id='2' dn='cn=BOOK' attr='sn,givenName' mail='mail' "
+        "detail='street,zip city'/></phone>";
     event_recorder<> book_;
 };
 
