@@ -50,7 +50,8 @@ void ldap_link::proceed() {
     constexpr int32_t piece = 16384;
     ldap_message message;
     auto outcome = ldap_message::outcome::complete;
-    while (may_read() && (outcome = message.read(unread_)) == ldap_message::outcome::complete)
+    while (may_read() &&
+           (outcome = message.read(unread_, longest_)) == ldap_message::outcome::complete)
         user_.on_message(message);
 
     if (outcome == ldap_message::outcome::malformed)

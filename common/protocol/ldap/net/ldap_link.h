@@ -32,8 +32,9 @@ public:
     void close();
     bool is_open() const { return socket_; }
 
-    void send(const ldap_message& message); // waits until the connection stands
-    void on_socket_event(event& e);         // for the transports
+    void read_up_to(int length) { longest_ = length; } // longer messages end the link
+    void send(const ldap_message& message);            // waits until the connection stands
+    void on_socket_event(event& e);                    // for the transports
 
 private:
     void proceed();
@@ -48,6 +49,7 @@ private:
     serial_ptr<socket> socket_;
     packet unsent_;
     packet unread_;
+    int longest_ = ldap_message::max_length;
     bool may_send_ = false;
     bool asked_for_more_ = false;
     bool peer_closed_ = false;

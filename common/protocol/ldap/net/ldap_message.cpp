@@ -356,7 +356,7 @@ void read_content(reader& in, ldap_message& message) {
 // ---- The envelope: section 4.1.1
 
 // The length of the message with which a stream begins.
-ldap_message::outcome frame(const packet& stream, int& length) {
+ldap_message::outcome frame(const packet& stream, int longest, int& length) {
     using enum ldap_message::outcome;
     constexpr uint8_t sequence = 0x30, long_form = 0x80;
     std::array<uint8_t, 6> head;
@@ -371,7 +371,7 @@ ldap_message::outcome frame(const packet& stream, int& length) {
     uint32_t content = first;
     if (first > long_form && !in.number(first - long_form, content))
         return incomplete;
-    if (content > ldap_message::max_length)
+    if (content > static_cast<uint32_t>(longest))
         return malformed;
     length = known - in.left().size() + content;
     return length <= stream.length() ? complete : incomplete;
@@ -387,9 +387,9 @@ void ldap_message::write(packet& to) const {
     });
 }
 
-ldap_message::outcome ldap_message::read(packet& stream) {
+ldap_message::outcome ldap_message::read(packet& stream, int longest) {
     int length = 0;
-    if (const outcome framed = frame(stream, length); framed != outcome::complete)
+    if (const outcome framed = frame(stream, longest, length); framed != outcome::complete)
         return framed;
     const packet bytes = stream.copy_head(length);
     stream.drop_head(length);

@@ -60,9 +60,9 @@ struct ldap_message {
 
     void write(packet& out) const; // appends
 
-    // Takes the first message off the bytes of a connection.
+    // Takes the first message off the bytes of a connection. A longer one is malformed.
     enum class outcome : uint8_t { complete, incomplete, malformed };
-    outcome read(packet& stream);
+    outcome read(packet& stream, int longest = max_length);
 };
 
 } // namespace tarv_os

@@ -5,10 +5,13 @@
 namespace tarv_os {
 
 constexpr uint32_t time_to_bind = 30 * ticks_per_second;
+constexpr int longest_before_bind = 4096;
 
 ldap_session::ldap_session(ldap_server& server, ldap_transports& transports)
     : serial(server, "LDAP-SESSION", server.level()), server_(server),
-      link_(transports, *this, ldap_link::role::server), bind_timer_(*this, 0, time_to_bind) {}
+      link_(transports, *this, ldap_link::role::server), bind_timer_(*this, 0, time_to_bind) {
+    link_.read_up_to(longest_before_bind);
+}
 
 bool ldap_session::may_stay_with(const ldap_mapping& mapping) const {
     return !bound_by_ ||
@@ -56,6 +59,7 @@ uint32_t ldap_session::bind(const ldap_bind_request& request) {
         bind_timer_.start(time_to_bind);
     notifications_.clear();
     bound_by_ = mapping ? std::optional(*mapping) : std::nullopt;
+    link_.read_up_to(mapping ? ldap_message::max_length : longest_before_bind);
     return mapping ? ldap_result::success : ldap_result::invalid_credentials;
 }
 

@@ -106,7 +106,7 @@ TEST_F(ldap_network, the_server_is_there_only_while_it_has_a_password) {
 
 TEST_F(ldap_network, nothing_of_a_bad_peer_stays) {
     for (const std::string_view bytes :
-         {"GET / HTTP/1.0\r\n", "\x30\x83\x10\x01\x01", "\x30\x05"}) {
+         {"GET / HTTP/1.0\r\n", "\x30\x82\x10\x01\x02", "\x30\x05"}) {
         memory_peer peer(client_tcp);
         ASSERT_TRUE(peer.connect({server_addr, ldap_port}));
         peer.write(bytes);
