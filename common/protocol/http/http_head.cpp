@@ -231,16 +231,20 @@ http_head http_head::read(std::string text, std::string_view home) {
 // ---- Finding its end
 
 http_head_reader::result http_head_reader::take(packet& input) {
-    const size_t before = text_.size();
+    int taken = 0;
     packet_cursor at;
     for (auto bytes = input.next_buffer(at); !bytes.empty(); bytes = input.next_buffer(at)) {
         for (const char c : bytes) {
+            ++taken;
+            const bool ends_line = c == '\n' || c == '\r';
+            if (ends_line && text_.empty())
+                continue; // an empty line in front of a request (RFC 9112, 2.2)
             text_ += c;
             if (c == '\n' && std::exchange(behind_line_, true)) {
-                input.drop_head(static_cast<int>(text_.size() - before));
+                input.drop_head(taken);
                 return length_ > max_head ? result::too_long : result::found;
             }
-            if (c != '\n' && c != '\r') {
+            if (!ends_line) {
                 behind_line_ = false;
                 length_ = text_.size();
             }

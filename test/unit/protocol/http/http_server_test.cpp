@@ -98,7 +98,7 @@ TEST_F(http_server, refuses_what_is_no_request) {
         bool stays = true;
     } cases[] = {
         {"GET /\r\n\r\n", 501},
-        {"\r\n\r\n", 501},
+        {"\r\n" + request("OPTIONS *", ""), 200},
         {"GET / HTTP/2\r\n\r\n", 505},
         {request("get /"), 400},
         {request("TRACE /"), 403},
