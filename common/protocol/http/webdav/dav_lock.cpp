@@ -22,27 +22,32 @@ private:
         dav_locks& locks = backend.share.locks;
         if (body.empty() && head.if_tokens.empty())
             return answer.send("400 Bad Request");
-        if (body.empty())
-            return show(locks.refresh(request.path, head.if_tokens, head.timeout),
-                        "400 Unknown lock token");
-        auto lock = webdav_lock::read(body, head.timeout);
-        if (lock)
-            return show(locks.add(request.path, std::move(*lock)), "423 Locked");
-        debug::printf("get_lock_properties() decode error!");
-        answer.send_error();
+        if (body.empty()) {
+            const webdav_lock* lock = locks.refresh(request.path, head.if_tokens, head.timeout);
+            return lock ? show(*lock) : answer.send("400 Unknown lock token");
+        }
+        auto wanted = webdav_lock::read(body, head.timeout);
+        if (!wanted) {
+            debug::printf("get_lock_properties() decode error!");
+            return answer.send_error();
+        }
+        const webdav_lock* lock = locks.add(request.path, std::move(*wanted), from_);
+        lock ? show(*lock, lib_string("Lock-Token: <%s>\r\n", lock->token)) : answer_locked();
     }
 
-    void show(const webdav_lock* lock, const char* status_without) {
-        if (!lock)
-            return answer.send(status_without);
+    void show(const webdav_lock& lock, const std::string& field = "") {
         xml_io document;
         const xml_io::index properties = document.add_tag(xml_io::none, "DAV:prop");
         document.add_attrib(properties, "xmlns:DAV", "DAV:");
-        lock->write(document, document.add_tag(properties, "DAV:lockdiscovery"));
+        lock.write(document, document.add_tag(properties, "DAV:lockdiscovery"));
         packet discovery("<?xml version=\"1.0\" encoding=\"utf-8\"?>\n");
         document.encode(discovery);
-        answer.send_whole("200 OK", answer.content_fields("text/xml"), std::move(discovery));
+        answer.send_whole("200 OK", answer.content_fields("text/xml") + field,
+                          std::move(discovery));
     }
+
+    const dav_locks::client from_ = answer.request()->user().empty() ? dav_locks::client::anybody
+                                                                     : dav_locks::client::logged_in;
 };
 
 class dav_unlock final : public dav_method {

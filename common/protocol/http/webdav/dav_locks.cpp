@@ -8,6 +8,7 @@ namespace tarv_os {
 
 constexpr uint32_t max_lock_timeout = 268000; // half of the time in which the time stamp wraps
 constexpr uint64_t lock_time_units = 8000;
+constexpr size_t max_locks_of_anybody = 200;
 
 // ---- One lock
 
@@ -111,7 +112,7 @@ dav_locks::filed_lock* dav_locks::named_in(const dav_path& path, std::string_vie
     return nullptr;
 }
 
-const webdav_lock* dav_locks::add(const dav_path& path, webdav_lock lock) {
+const webdav_lock* dav_locks::add(const dav_path& path, webdav_lock lock, client from) {
     if (const auto* others = locks_of(path)) {
         filed_lock* replaced = nullptr;
         for (filed_lock& other : *others) {
@@ -126,6 +127,11 @@ const webdav_lock* dav_locks::add(const dav_path& path, webdav_lock lock) {
     const std::u32string key = path.key();
     filed_lock& added = by_path_[key].put_head(std::make_unique<filed_lock>(std::move(lock), key));
     set_expiry(added, added.timeout);
+    if (from == client::anybody) {
+        of_anybody_.put_tail(added);
+        if (of_anybody_.count() > max_locks_of_anybody)
+            remove(*of_anybody_.first());
+    }
     return &added;
 }
 

@@ -29,8 +29,11 @@ struct webdav_lock {
 // What it gives out is valid until the next call.
 class dav_locks {
 public:
+    // Anybody may lock what is public: of such locks the oldest ones give way to new ones.
+    enum class client : uint8_t { logged_in, anybody };
+
     // In place of one of the same owner. Null when another's lock is in the way.
-    const webdav_lock* add(const dav_path& path, webdav_lock lock);
+    const webdav_lock* add(const dav_path& path, webdav_lock lock, client from);
     // These two take the lock whose token stands in the header.
     const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);
     void unlock(const dav_path& path, std::string_view header);
@@ -41,9 +44,11 @@ public:
 private:
     struct filed_lock;
     using expiries = std::multimap<uint64_t, filed_lock*>;
-    using lock_list = owning_list<filed_lock>;
+    struct of_path : list_element {};
+    struct of_anybody : list_element {};
+    using lock_list = owning_list<filed_lock, of_path>;
 
-    struct filed_lock : webdav_lock, list_element {
+    struct filed_lock : webdav_lock, of_path, of_anybody {
         MEM_CLASS(filed_lock, "webdav_lock")
         filed_lock(webdav_lock lock, std::u32string key)
             : webdav_lock(std::move(lock)), key(std::move(key)) {}
@@ -60,6 +65,7 @@ private:
 
     // Each list has a lock, the newest first.
     std::unordered_map<std::u32string, lock_list> by_path_;
+    list<filed_lock, of_anybody> of_anybody_; // the oldest first
     expiries expiries_;
     uint64_t now_ = 0; // the kernel's time stamp, which doesn't wrap here
 };

@@ -28,8 +28,9 @@ struct webdav_server : testing::Test, web_rig {
                 lib_string("<D:lockinfo><D:lockscope><D:%s/></D:lockscope><D:owner>%s</D:owner>"
                            "</D:lockinfo>",
                            scope, owner));
-        const size_t token = answer.find("opaquelocktoken:");
-        return token == answer.npos ? answer.substr(9, 3) : answer.substr(token, 52);
+        constexpr std::string_view field = "\r\nLock-Token: <";
+        const size_t token = answer.find(field);
+        return token == answer.npos ? answer.substr(9, 3) : answer.substr(token + field.size(), 52);
     }
     static std::string to(const char* path) {
         return lib_string("Destination: http://box.example/DRIVE/CF0%s\r\n", path);
@@ -165,6 +166,17 @@ TEST_F(webdav_server, locks) {
     EXPECT_EQ(status_of(dav("PUT", "/s", "If: (<" + first + ">)\r\n")), 423);
     EXPECT_NE(lock("/s", "bob"), second);
     EXPECT_TRUE(mem_client_count_is("webdav_lock", 1));
+}
+
+TEST_F(webdav_server, keeps_few_locks_of_strangers) {
+    start_server("NET - - CMD /cf_public /DRIVE/CF0/pub/,rw");
+    const std::string info = "<lockinfo/>";
+    EXPECT_EQ(status_of(dav("LOCK", "/a", "", info)), 200);
+    for (int i = 0; i < 300; ++i)
+        EXPECT_EQ(status_of(ask(request(lib_string("LOCK /DRIVE/CF0/pub/%u", i), "", info))), 200);
+    EXPECT_TRUE(mem_client_count_is("webdav_lock", 201));
+    EXPECT_EQ(status_of(dav("DELETE", "/a")), 423);
+    EXPECT_EQ(status_of(dav("DELETE", "/pub/299")), 423);
 }
 
 } // namespace
