@@ -1,8 +1,6 @@
 #include "common/protocol/http/webdav/dav_file.h"
 
-#include "common/lib/str.h"
 #include "common/os/kernel.h"
-#include "common/os/vars.h"
 
 namespace tarv_os {
 
@@ -21,14 +19,12 @@ void dav_handle::give_back() {
 
 // ---- Directories
 
-bool dav_directory::open(const dav_request& request, dav_trace trace) {
+bool dav_directory::open(const dav_request& request, uint32_t order, dav_trace trace) {
     const dav_place& place = request.place;
     if (!place.provider ||
         !take(request, place.provider->create_directory(user_, 0, "WDS-DIR", trace.is_on())))
         return false;
-    const auto order = the_vars ? the_vars->read("WEBDAV", "SORT-ORDER", -1) : std::nullopt;
-    tell(file_event_opendir{.name = place.path,
-                            .order = order ? str::to_unsigned(order->str()) : 0});
+    tell(file_event_opendir{.name = place.path, .order = order});
     return true;
 }
 

@@ -34,9 +34,10 @@ class dav_directory : public dav_handle {
 public:
     using dav_handle::dav_handle;
 
-    bool open(const dav_request& request, dav_trace trace); // false when there is no handle for it
-    void close();                                           // unless it is closing
-    bool closed();                                          // true when nobody has asked for that
+    // False when there is no handle for it.
+    bool open(const dav_request& request, uint32_t order, dav_trace trace);
+    void close();  // unless it is closing
+    bool closed(); // true when nobody has asked for that
 };
 
 class dav_file : public dav_handle {

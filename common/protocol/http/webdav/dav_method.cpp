@@ -16,7 +16,7 @@ void dav_method::open_file(uint32_t flags) {
 }
 
 void dav_method::open_directory() {
-    if (!directory.open(request, backend.tracing))
+    if (!directory.open(request, backend.sort_order(), backend.tracing))
         answer.send_error();
 }
 

@@ -18,6 +18,7 @@ public:
         has_whole_body |= is_last;
         take_body(std::move(piece));
     }
+    int unstored() const { return body.length(); }
     virtual void piece_sent() {}
     virtual bool file_event(event&) { return false; } // false for one that it doesn't expect
 

@@ -1,5 +1,7 @@
 #include "common/protocol/http/webdav/webdav_backend.h"
 
+#include "common/lib/str.h"
+#include "common/os/vars.h"
 #include "common/protocol/http/webdav/dav_method.h"
 
 namespace tarv_os {
@@ -22,6 +24,8 @@ std::shared_ptr<webdav_share> webdav_share::of_device() {
 webdav_backend::webdav_backend(webdav_share& share, bool traced)
     : serial("WEBDAV-BACKEND", mem_stamp_of_block(this)), share(share), tracing(traced) {
     tracing.note("webdav_backend::webdav_backend(%s.%u) ...", name(), level());
+    if (const auto order = the_vars ? the_vars->read("WEBDAV", "SORT-ORDER") : std::nullopt)
+        sort_order_ = str::to_unsigned(order->str());
 }
 
 // It has handles only when the last server ends.
@@ -73,6 +77,10 @@ void webdav_backend::session_deleted() {
 void webdav_backend::tell_self(private_event_data e) {
     ++private_pending_;
     send(*this, std::move(e));
+}
+
+int webdav_backend::unstored() const {
+    return method_ ? method_->unstored() : 0;
 }
 
 void webdav_backend::serial_event(serial* sender, event& e) {

@@ -33,10 +33,12 @@ public:
     bool can_go_on_with(const dav_path& wanted) const; // as the next GET of its connection
     void start(servlet_context& request, dav_path path);
     void tell_self(private_event_data e);
+    int unstored() const; // of the request's body
     void session_deleted();
 
     // ---- For the method
     const dav_request& request() const { return request_; }
+    uint32_t sort_order() const { return sort_order_; } // of folders, as the device is set up
     void ask_for_body();
     void tell_provider(event e); // an error is the answer without one
 
@@ -59,6 +61,7 @@ private:
     p_timer timer_{*this};
     dav_request request_;
     std::unique_ptr<dav_method> method_;
+    uint32_t sort_order_ = 0;
     unsigned outstanding_ = 0;     // requests to the provider
     unsigned private_pending_ = 0; // events to itself
 };
