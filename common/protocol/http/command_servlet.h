@@ -21,6 +21,12 @@ protected:
     std::string xml_head_if_styled() const;
     void answer_error(std::string text); // as a 500, when the body has come
 
+    // Whether the body is too long to be kept whole. One in chunks doesn't tell its length before.
+    static constexpr uint32_t max_form_kb = 512;
+    bool exceeds(uint32_t kb, const packet& body) const {
+        return std::max(context.head.content_length, body.length()) > int64_t{kb} * 1024;
+    }
+
     static constexpr char xml_declaration[] = "<?xml version=\"1.0\" encoding=\"utf-8\"?>";
 };
 

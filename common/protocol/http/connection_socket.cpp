@@ -28,8 +28,10 @@ void connection_socket::receive() {
 }
 
 void connection_socket::send(packet bytes) {
-    if (bytes && is_open())
+    if (bytes && is_open()) {
+        unsent_ += bytes.length();
         output_.put_tail(std::move(bytes));
+    }
     send_next();
 }
 
@@ -48,6 +50,7 @@ void connection_socket::send_next() {
         output_.put_head(std::move(rest));
     }
     sending_ = true;
+    unsent_ -= bytes.length();
     tell(socket_event_send{std::move(bytes)});
 }
 

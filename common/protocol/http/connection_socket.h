@@ -22,6 +22,7 @@ public:
     void send(packet bytes); // none: nothing is added
     void piece_sent();
     bool is_sending() const { return sending_; }
+    size_t unsent() const { return unsent_; } // bytes in the queue
 
     void peer_closed() { shut_down_ = true; } // and shut_down() is still to come
     void shut_down();
@@ -36,6 +37,7 @@ private:
     const serial_ptr<socket_provider> provider_;
     serial_ptr<socket> socket_;
     queue output_;
+    size_t unsent_ = 0;
     bool sending_ = false;   // a SOCKET_SEND waits for its result
     bool shut_down_ = false; // by us or by the peer
 };

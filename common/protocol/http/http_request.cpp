@@ -8,6 +8,8 @@ namespace tarv_os {
 
 constexpr uint32_t http_idle_ticks = 9000;
 constexpr uint32_t timestamps_per_second = 8000;
+constexpr int http_max_unstored = 50000;
+constexpr size_t http_max_unsent = 1000000;
 
 // ---- The connection
 
@@ -40,11 +42,18 @@ void http_request::serial_event(serial* sender, event& e) {
              &r::on_cmd_close_result>(*this, e, sender);
 
     // The syslog page never ends, so only a receive can tell that its reader has gone.
-    const bool listens = want_data_ || state_ == http_method::none || module_.shows_syslog(*this);
-    if (listens && socket_.is_open() && !closing_) {
+    const bool listens = want_data_ || state_ == http_method::none;
+    if (((listens && !has_enough()) || module_.shows_syslog(*this)) && socket_.is_open() &&
+        !closing_) {
         note("recv_partial");
         socket_.receive();
     }
+}
+
+// A client that sends faster than its upload is stored, or doesn't read its answers, has to wait.
+bool http_request::has_enough() const {
+    return socket_.unsent() > http_max_unsent ||
+           (servlet_ && servlet_->unstored() > http_max_unstored);
 }
 
 void http_request::serial_timeout(context_t context) {
@@ -308,7 +317,7 @@ void http_request::take_body() {
     }
     if (state_ == http_method::none)
         return;
-    want_data_ &= !complete;
+    want_data_ &= !complete || is_endless;
     if (!request_.status)
         return;
     body.data = {};

@@ -51,6 +51,7 @@ private:
     void on_cmd_close_result(cmd_event_close_result&, serial*);
     void on_message(module_event_message& e, serial*);
 
+    bool has_enough() const; // from its client, for now
     void receive();
     bool take_head();
     void begin_request();

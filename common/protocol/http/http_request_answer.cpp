@@ -8,7 +8,7 @@ namespace tarv_os {
 constexpr uint32_t command_read_size = 50000;
 
 void http_request::recv_more() {
-    if (!socket_.is_open())
+    if (!socket_.is_open() || has_enough())
         return;
     socket_.receive();
     want_data_ = false;

@@ -69,6 +69,8 @@ public:
     virtual void login_ok() {}
     // What it leaves in the body is offered again with the next bytes.
     virtual void recv_content(packet& /*body*/, bool /*complete*/) {}
+    // How much of the body waits until it can be stored. The client has to wait with the rest.
+    virtual int unstored() const { return 0; }
     virtual void send_result() {} // all that it has sent is on its way
     virtual void cmd_read_result(packet, bool /*complete*/) {}
     virtual void cmd_write_result(packet) {}

@@ -3,6 +3,7 @@
 #include "common/lib/str.h"
 #include "common/os/command_events.h"
 #include "common/os/debug.h"
+#include "common/os/timer.h"
 
 #include <deque>
 
@@ -99,15 +100,19 @@ private:
     void on_write(cmd_event_write& e) {
         service_.uploaded += e.data.str();
         service_.upload_complete = e.complete;
+        if (service_.ticks_to_upload)
+            return uploading_.start(service_.ticks_to_upload);
         const bool says_it = e.complete != service_.upload_result_comes_early;
         send_bound(cmd_event_write_result{says_it ? service_.upload_result : packet()});
     }
+    void serial_timeout(context_t) override { send_bound(cmd_event_write_result{}); }
 
     command_service& service_;
     serial_ref module_;
     context_t session_ = 0;
     std::deque<cmd_event_read_result> output_;
     bool reading_ = false;
+    p_timer uploading_{*this};
 };
 
 std::unique_ptr<command_service> command_service::start(const char* instance_name) {

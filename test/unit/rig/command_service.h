@@ -27,6 +27,7 @@ public:
     std::function<std::vector<std::string>(const std::string& command)> output_of;
     packet upload_result;                   // for the last piece that is written
     bool upload_result_comes_early = false; // for the pieces before the last
+    uint32_t ticks_to_upload = 0;           // each piece
 
     // What the streams were given.
     std::vector<std::string> commands; // and lines for the configuration store

@@ -12,6 +12,8 @@ public:
 
 private:
     void recv_content(packet& body, bool complete) override {
+        if (exceeds(max_form_kb, body))
+            return context.set_status({http_code::bad_request});
         if (!complete)
             return;
         form_ = std::exchange(body, {}).str();

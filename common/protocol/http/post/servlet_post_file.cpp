@@ -32,6 +32,8 @@ private:
         go_on();
     }
 
+    int unstored() const override { return pending_.length(); }
+
     void go_on() {
         if (state_ != state::ready)
             return;

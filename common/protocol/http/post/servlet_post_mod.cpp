@@ -12,12 +12,9 @@ public:
     using collecting_servlet::collecting_servlet;
 
 private:
-    static constexpr uint32_t default_max_kb = 512;
-
     void recv_content(packet& body, bool complete) override {
         const char* max_kb = context.get_query("maxsize");
-        if (context.head.content_length >
-            int64_t{max_kb ? str::to_unsigned(max_kb) : default_max_kb} * 1024)
+        if (exceeds(max_kb ? str::to_unsigned(max_kb) : max_form_kb, body))
             return refuse("File too large");
         if (!complete)
             return;

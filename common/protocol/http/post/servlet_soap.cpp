@@ -13,8 +13,10 @@ public:
 
 private:
     static constexpr size_t max_content_without_command = 10;
+    static constexpr int max_body = 16384; // no session reads as much
 
     void recv_content(packet& body, bool complete) override {
+        body.drop_tail(std::max(0, body.length() - max_body));
         if (!complete)
             return;
         packet command = packet::empty_packet();

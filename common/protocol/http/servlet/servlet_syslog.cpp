@@ -13,6 +13,7 @@ public:
 private:
     static constexpr uint32_t keep_alive_ticks = 6000;
     static constexpr char nothing[] = "<B></B>";
+    static constexpr size_t max_waiting = 100000;
 
     void login_ok() override {
         serial* connection = context.begin_syslog();
@@ -29,7 +30,12 @@ private:
         context.send_response(std::move(page), piece::more);
     }
 
+    // Whoever stops reading misses some lines.
     void cmd_read_result(packet line, bool) override {
+        if (waiting_ > max_waiting) {
+            has_gap_ = true;
+            return;
+        }
         std::string shown;
         for (const char c : line.str()) {
             if (c == '&' || c == '<' || c == '>')
@@ -40,14 +46,23 @@ private:
         show(shown + "<script language=\"javascript\">s();</script>");
     }
 
+    void send_result() override {
+        waiting_ = 0;
+        if (std::exchange(has_gap_, false))
+            show("\n...\n");
+    }
+
     void timeout() override { show(nothing); }
 
     void show(std::string_view html) {
+        waiting_ += html.size();
         context.send_response(packet(html), piece::more);
         timer_->start(keep_alive_ticks);
     }
 
     std::optional<p_timer> timer_;
+    size_t waiting_ = 0;   // bytes on their way to the reader
+    bool has_gap_ = false; // behind what he gets
 };
 
 static const servlet_kind_of<servlet_syslog> syslog_kind(httpfile_type::syslog, {http_method::get});

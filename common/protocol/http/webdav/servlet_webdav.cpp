@@ -36,6 +36,8 @@ private:
         backend_->tell_self({piece.empty() ? packet() : std::move(piece), complete});
     }
 
+    int unstored() const override { return backend_ ? backend_->unstored() : 0; }
+
     void send_result() override { backend_->tell_self({}); }
 
     serial_ptr<webdav_backend> backend_; // which doesn't end while it has a request

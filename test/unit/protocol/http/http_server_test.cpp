@@ -297,6 +297,17 @@ TEST_F(http_server, refuses_connections_beyond_its_limit) {
     EXPECT_TRUE(connect());
 }
 
+TEST_F(http_server, hears_no_client_that_reads_nothing) {
+    connect();
+    net.is_jammed = true;
+    for (int i = 0; i < 2000; ++i) // answers of more than 1000 bytes
+        peer->write(request("GET /home.htm?redirect=" + std::string(900, 'x'), ""));
+    constexpr std::string_view requests = "requests=\"";
+    const std::string info = command("xml-info");
+    const size_t count = str::to_unsigned(info.substr(info.find(requests) + requests.size(), 4));
+    EXPECT_TRUE(count > 500 && count < 1500) << info;
+}
+
 TEST_F(http_server, asks_for_the_password_itself_behind_tls_when_the_service_needs_it) {
     start_server("NET - NET CMD /no-basic");
     commands->clear_passwords = true;
@@ -370,6 +381,14 @@ TEST_F(http_server, shows_the_log_to_one_reader) {
     EXPECT_EQ(peer->read(), "33\r\na&#060;b<script language=\"javascript\">s();</script>\r\n");
     run_for(12000);
     EXPECT_EQ(peer->read(), "7\r\n<B></B>\r\n7\r\n<B></B>\r\n");
+
+    for (int i = 0; i < 3000; ++i) // more than the reader takes at once
+        second.send(*server, log_event_packet{packet(lib_string("line %u\n", i))});
+    const std::string lines = peer->read();
+    EXPECT_LT(lines.size(), 150000u);
+    EXPECT_TRUE(lines.ends_with("\n...\n\r\n")) << lines.substr(lines.size() - 99);
+    second.send(*server, log_event_packet{packet("next")});
+    EXPECT_TRUE(str::contains(peer->read(), "next"));
     peer->close();
     EXPECT_EQ(living({"servlet_syslog"}), "");
 }

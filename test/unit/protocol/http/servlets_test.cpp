@@ -169,6 +169,39 @@ TEST_F(servlets, say_when_an_upload_fails) {
     EXPECT_EQ(living({"servlet_post_file", "http_request"}), "");
 }
 
+TEST_F(servlets, take_uploads_as_fast_as_they_are_stored) {
+    start_server("NET - - CMD /http-trace");
+    const httpfile file("up.htm", httpfile_type::post_file, 0, "done");
+    const std::string content = numbered_bytes(400000);
+    drive->ticks_to_write = commands->ticks_to_upload = 10;
+    for (const std::string& upload : {request("PUT /DRIVE/CF0/a", anna, content),
+                                      request("POST /up.htm", is_form, form_file(content))}) {
+        kernel.debug.clear();
+        EXPECT_EQ(ask(upload), "");
+        EXPECT_LT(body_pieces(kernel.debug).size(), 25u); // of 49
+        run_for(200);
+        EXPECT_EQ(status_of(peer->read()) / 100, 2);
+    }
+    EXPECT_TRUE(drive->files["/a"] == content && commands->uploaded == content);
+}
+
+TEST_F(servlets, keep_no_endless_forms) {
+    start_server("NET - - CMD /http-trace");
+    const std::tuple<httpfile_type, int, uint32_t> cases[] = {
+        {httpfile_type::soap, 200, 30000},
+        {httpfile_type::cfgform, 400, 600000},
+        {httpfile_type::post_mod, 500, 600000}};
+    for (const auto& [type, status, most] : cases) {
+        const httpfile file("p.htm", type, 0);
+        kernel.debug.clear();
+        const std::string answer =
+            ask(request("POST /SITE/p.htm", is_form + "Transfer-Encoding: chunked\r\n") +
+                lib_string("%x\r\n", 1000000) + std::string(1000000, 'x') + "\r\n0\r\n\r\n");
+        EXPECT_EQ(status_of(answer), status);
+        EXPECT_LT(std::ranges::max(body_pieces(kernel.debug)), most);
+    }
+}
+
 TEST_F(servlets, carry_soap_to_the_internal_endpoint) {
     const httpfile file("a.soap", httpfile_type::soap, 0);
     const auto endpoint = start_module<module_entity>("dummysig", "SIG", "0 soap");

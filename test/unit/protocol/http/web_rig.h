@@ -78,6 +78,17 @@ inline std::string numbered_bytes(size_t count) { // no piece is like another
     return bytes.substr(0, count);
 }
 
+// The lengths of what servlets were shown of the bodies, as a server with /http-trace tells.
+inline std::vector<uint32_t> body_pieces(std::string_view trace) {
+    constexpr std::string_view shown = "recv_content(";
+    std::vector<uint32_t> lengths;
+    for (size_t at; (at = trace.find(shown)) != trace.npos;) {
+        trace.remove_prefix(at + shown.size());
+        lengths.push_back(str::to_unsigned(trace.substr(0, trace.find(' '))));
+    }
+    return lengths;
+}
+
 // With up to three bytes changed, added or taken out, or without its end.
 inline std::string damaged(std::string bytes, std::minstd_rand& chance) {
     constexpr std::string_view telling = "\r\n \"%/\\.:;=-?<9\xff";

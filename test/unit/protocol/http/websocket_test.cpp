@@ -89,6 +89,14 @@ TEST_F(websocket, reads_frames_however_they_are_cut) {
     }
 }
 
+TEST_F(websocket, answers_many_pings) {
+    open();
+    std::string pings;
+    for (int i = 0; i < 20000; ++i)
+        pings += masked(0x89, std::string(125, 'x'));
+    EXPECT_EQ(ask(pings).size(), 20000u * 127);
+}
+
 TEST_F(websocket, carries_soap_calls_both_ways) {
     const auto envelope = [](const std::string& header, const std::string& body) {
         return "<s:Envelope><s:Header>" + header + "</s:Header><s:Body>" + body +

@@ -1,6 +1,7 @@
 #include "test/unit/rig/memory/memory_files.h"
 
 #include "common/lib/format.h"
+#include "common/os/timer.h"
 
 #include <deque>
 
@@ -52,8 +53,11 @@ private:
             return send_bound(file_event_write_result{file_result::out_of_space});
         content.replace(std::min(position_, content.size()), piece.size(), piece);
         position_ += piece.size();
+        if (drive_.ticks_to_write)
+            return writing_.start(drive_.ticks_to_write);
         send_bound(file_event_write_result{});
     }
+    void serial_timeout(context_t) override { send_bound(file_event_write_result{}); }
     void on_seek(file_event_seek& e, std::string& content) {
         if (e.position > content.size())
             return send_bound(file_event_seek_result{file_result::invalid_argument});
@@ -89,6 +93,7 @@ private:
 
     memory_files& drive_;
     size_t position_ = 0;
+    p_timer writing_{*this};
     std::deque<file_event_readdir_result> entries_;
 };
 

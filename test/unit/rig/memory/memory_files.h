@@ -25,6 +25,7 @@ public:
     std::map<std::string, std::string> files;
     std::set<std::string> folders{""}; // without a final "/"
     size_t largest_file = SIZE_MAX;    // a write beyond it is out of space
+    uint32_t ticks_to_write = 0;       // each piece
     std::vector<std::string> asked;    // every path that was named to it
 
     size_t handle_count() const { return handles_.size(); }

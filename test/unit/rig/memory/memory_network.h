@@ -78,6 +78,8 @@ public:
     std::function<datagram_fate(memory_datagram&)> fate;
     // Sees what is sent on connections.
     std::function<void(const memory_datagram&)> watch_streams;
+    // Whoever sends on a connection hears no more that it has left.
+    bool is_jammed = false;
     // No receiver that takes partial data gets more bytes at once.
     int largest_piece = INT32_MAX;
 

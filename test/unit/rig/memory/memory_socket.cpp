@@ -172,7 +172,8 @@ void memory_socket::on_send(socket_event_send& e) {
     if (network_.watch_streams)
         network_.watch_streams(sent);
     other_end_->arrived_.put_tail(sent.data.str());
-    send_bound(socket_event_send_result{});
+    if (!network_.is_jammed)
+        send_bound(socket_event_send_result{});
     other_end_->deliver_bytes();
 }
 
