@@ -84,6 +84,7 @@ public:
     std::string_view request_uri() const { return header(sip_header::request_uri); }
     unsigned response_code() const; // 0 for a request
     std::string_view call_id() const { return header(sip_header::call_id); }
+    size_t fingerprint() const { return fingerprint_; } // of all bytes as they were received
 
     // A value is a whole line, commas included.
     const char* get_header(sip_header row, size_t n = 0) const;  // null for none
@@ -171,7 +172,7 @@ private:
     sip_message_options options_;
     message_kind kind_ = message_kind::unknown;
     std::vector<char> buffer_; // never resized
-    size_t used_ = 0;
+    size_t used_ = 0, fingerprint_ = 0;
     std::array<row_values, sip_header_count> rows_{};
     std::vector<stored_value> values_;
 

@@ -62,6 +62,7 @@ bool SIPMessage::decode(packet received) {
         debug::printf("ERROR: SIP message too large: %u bytes", received.length());
         return false;
     }
+    fingerprint_ = std::hash<std::string>()(received.str());
     const size_t block = received.get_head(buffer_.data(), length);
     buffer_[block] = 0;
     used_ = block + 1;

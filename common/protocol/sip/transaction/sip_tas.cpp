@@ -9,8 +9,7 @@ namespace tarv_os {
 void sip_server_transaction::take_request(std::unique_ptr<SIPMessage>& request) {
     request_ = std::move(request);
     const SIP_CSeq cseq(*request_);
-    identify(cseq.method, cseq.number, request_->call_id(), request_->header(sip_header::via),
-             request_->request_uri());
+    identify(cseq.method, cseq.number, request_->call_id(), request_->fingerprint());
 }
 
 // ---- Every method but INVITE
@@ -169,6 +168,7 @@ void sip_tas_invite::on_ack(SIPMessage& ack) {
 
 void sip_tas_invite::confirm() {
     state_ = state_id::confirmed;
+    expect_nothing();
     repeat_timer_.stop();
     linger_timer_.start();
 }

@@ -84,16 +84,19 @@ void sip_transaction::enlist(std::unique_ptr<sip_transaction> made) {
 }
 
 void sip_transaction::identify(sip_method method, uint32_t cseq, std::string_view call_id,
-                               std::string_view via, std::string_view request_uri) {
+                               size_t fingerprint) {
     sip_transaction_table& table = transport_->transactions();
     table.take_from_indexes(*this);
     method_ = method;
     cseq_ = cseq;
     call_id_ = call_id;
-    via_ = via;
-    request_uri_ = request_uri;
+    fingerprint_ = fingerprint;
     if (method != sip_method::none)
         table.put_in_indexes(*this);
+}
+
+void sip_transaction::expect_nothing() {
+    transport_->transactions().take_from_indexes(*this);
 }
 
 void sip_transaction::destroy() {

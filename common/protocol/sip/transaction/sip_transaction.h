@@ -150,9 +150,10 @@ protected:
     bool reliable() const { return reliable_; } // TCP or TLS
     uint32_t by_protocol(uint32_t udp, uint32_t tcp) const { return reliable_ ? tcp : udp; }
 
-    // With a method the transport finds it from now on. Only a received request has the last two.
+    // With a method the transport finds it from now on. Only a received request has a fingerprint.
     void identify(sip_method method, uint32_t cseq, std::string_view call_id,
-                  std::string_view via = {}, std::string_view request_uri = {});
+                  size_t fingerprint = 0);
+    void expect_nothing(); // the transport finds it no more
 
     std::unique_ptr<SIPMessage> new_message(size_t length) const;
     void add_product(SIPMessage& message, sip_header row) const; // User-Agent or Server
@@ -193,7 +194,8 @@ private:
 
     sip_method method_ = sip_method::none;
     uint32_t cseq_ = 0;
-    std::string call_id_, via_, request_uri_;
+    std::string call_id_;
+    size_t fingerprint_ = 0;
 
     sip_header auth_row_ = sip_header::authorization;
     std::string auth_text_;

@@ -12,7 +12,7 @@ struct sip_transaction_table::key {
     sip_method method = sip_method::none;
     uint32_t cseq = 0;
     std::string_view call_id;
-    std::string_view via, request_uri; // empty in the index by CSeq
+    size_t fingerprint = 0; // of the request; not in the index by CSeq
 
     static key of(const sip_transaction& transaction, const by_cseq&) {
         return {.client = transaction.is_client(),
@@ -24,16 +24,13 @@ struct sip_transaction_table::key {
         return {.method = transaction.method_,
                 .cseq = transaction.cseq_,
                 .call_id = transaction.call_id_,
-                .via = transaction.via_,
-                .request_uri = transaction.request_uri_};
+                .fingerprint = transaction.fingerprint_};
     }
 
     size_t hash() const {
         constexpr size_t prime = 0x100000001b3;
-        size_t sum = size_t{cseq} << 9 | static_cast<size_t>(method) << 1 | client;
-        for (const std::string_view part : {call_id, via, request_uri})
-            sum = sum * prime + std::hash<std::string_view>()(part);
-        return sum;
+        const size_t sum = size_t{cseq} << 9 | static_cast<size_t>(method) << 1 | client;
+        return sum * prime + (std::hash<std::string_view>()(call_id) ^ fingerprint);
     }
     bool operator==(const key&) const = default;
 };
@@ -76,8 +73,7 @@ sip_transaction* sip_transaction_table::find(const SIPMessage& message) const {
         wanted.method = sip_method::invite;
         return by_cseq_.find(wanted);
     }
-    wanted.via = message.header(sip_header::via);
-    wanted.request_uri = message.request_uri();
+    wanted.fingerprint = message.fingerprint();
     return by_request_.find(wanted);
 }
 

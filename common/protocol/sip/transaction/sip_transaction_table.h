@@ -20,8 +20,8 @@ public:
     const transaction_list& servers() const { return servers_; }
 
     // The transaction that a received message belongs to, or null. A response and an ACK go by CSeq
-    // and Call-ID alone, to the oldest that has them. Any other request belongs to one only as an
-    // exact repeat, with the same first Via and Request-URI too.
+    // and Call-ID alone, to the oldest that has them. Any other request belongs to one only as its
+    // repeat, the same to the byte. An INVITE that has its ACK is found no more.
     sip_transaction* find(const SIPMessage& message) const;
 
     // The owner's transactions go to sip_default_user and are cancelled. Those that only their

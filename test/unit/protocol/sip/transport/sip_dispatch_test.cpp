@@ -101,11 +101,26 @@ TEST(sip_dispatch, gives_exact_repeats_and_acks_to_their_transaction) {
     EXPECT_EQ(rings, std::vector(2, rings.at(0)));
 
     const serial_ptr<sip_tas_invite> first = user.ringing;
-    wire.receive(message_with({.method = "INVITE", .via = "10.0.0.9;branch=other"}));
-    EXPECT_EQ(user.requests, 2);
+    const std::string with_body =
+        message_with({.method = "INVITE", .more = "Content-Length: 3\r\n"});
+    wire.receive(with_body + "one");
+    wire.receive(with_body + "two");
+    EXPECT_EQ(user.requests, 3);
     first->xmit_reject(486);
     wire.receive(message_with({.method = "ACK", .via = "10.0.0.9;branch=other"}));
     EXPECT_EQ(first->state(), sip_transaction::state_id::confirmed);
+}
+
+TEST(sip_dispatch, an_invite_that_has_its_ack_is_no_longer_repeated) {
+    sip_wire wire;
+    callee user(wire);
+    for (int call = 0; call < 2; ++call) {
+        wire.receive(message_with({.method = "INVITE"}));
+        user.ringing->xmit_reject(486);
+        wire.receive(message_with({.method = "ACK"}));
+        EXPECT_EQ(user.ringing->state(), sip_transaction::state_id::confirmed);
+    }
+    EXPECT_EQ(user.requests, 4);
 }
 
 TEST(sip_dispatch, answers_what_nobody_owns) {
