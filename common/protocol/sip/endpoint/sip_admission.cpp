@@ -11,8 +11,10 @@
 namespace tarv_os {
 
 // A 401 or 407 carries the endpoint's challenge.
-static void turn_away(const sip_client& client, sip_server_transaction& tas, unsigned code) {
-    const sip_own_challenge challenge{.realm = client.domain, .nonce = client.provider.nonce()};
+static void turn_away(const sip_client& client, sip_server_transaction& tas, unsigned code,
+                      bool stale = false) {
+    const sip_own_challenge challenge{
+        .realm = client.domain, .nonce = client.provider.nonce(), .stale = stale};
     if (tas.kind() == sip_transaction::kind_id::tas_invite)
         static_cast<sip_tas_invite&>(tas).xmit_reject(code, {.challenge = challenge});
     else
@@ -98,9 +100,12 @@ void sip_admission::sender_looked_up(sip_server_transaction& tas, const ip_addr&
 // ---- The password
 
 bool sip_admission::require_credentials(sip_server_transaction& tas, SIPMessage& request) {
-    if (client_.registration.password().empty() || check_auth(request))
+    if (client_.registration.password().empty())
         return true;
-    turn_away(client_, tas, tas.method() == sip_method::invite ? 407 : 401);
+    const sip_digest_check shown = check_auth(request);
+    if (shown.lets_act())
+        return true;
+    turn_away(client_, tas, tas.method() == sip_method::invite ? 407 : 401, shown.is_stale());
     return false;
 }
 
@@ -111,15 +116,14 @@ bool sip_admission::require_address_or_credentials(sip_server_transaction& tas,
            require_credentials(tas, request);
 }
 
-bool sip_admission::check_auth(const SIPMessage& request) const {
+sip_digest_check sip_admission::check_auth(const SIPMessage& request) const {
     const bool to_proxy = request.has_header(sip_header::proxy_authorization);
     const SIP_Authorization shown(request,
                                   to_proxy ? sip_challenger::proxy : sip_challenger::server);
     switch (shown.scheme) {
     case sip_auth_scheme::digest:
         return sip_check_digest(client_, shown, request.header(sip_header::request_method),
-                                "check_auth")
-            .lets_act();
+                                "check_auth");
     case sip_auth_scheme::kerberos:
         debug::printf("KERBEROS to be implemented");
         break;
@@ -129,7 +133,7 @@ bool sip_admission::check_auth(const SIPMessage& request) const {
                       client_.name(), client_.level(), shown.scheme);
         break;
     }
-    return false;
+    return {};
 }
 
 } // namespace tarv_os

@@ -9,6 +9,7 @@
 namespace tarv_os {
 
 class sip_server_transaction;
+struct sip_digest_check;
 
 // Checks what a request of the peer must show: an interface that serves it, a domain that is its
 // sender's, and the endpoint's password. Unless a line says else, a request that fails has been
@@ -37,7 +38,7 @@ public:
     bool trusts_remote_address() const;
 
 private:
-    bool check_auth(const SIPMessage& request) const;
+    sip_digest_check check_auth(const SIPMessage& request) const;
 
     sip_client& client_;
     // An interface that registers lets anybody subscribe, but takes all else from its server only.

@@ -13,6 +13,8 @@ struct sip_digest_check {
     // A REGISTER may be signed under any name, since only the password's owner can sign it.
     bool lets_register() const { return realm && nonce && password; }
     bool lets_act() const { return lets_register() && user; }
+    // All is right but the nonce, which was once: whoever isn't told takes his password for wrong.
+    bool is_stale() const { return realm && user && password && !nonce; }
 };
 
 // The name of the operation is for the trace.

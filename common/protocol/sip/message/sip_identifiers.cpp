@@ -17,7 +17,9 @@ std::string sip_make_call_id(const ip_addr& local) {
 }
 
 uint32_t sip_next_sequence() {
+    constexpr uint32_t highest = 0x7fffffff; // RFC 3261, section 8.1.1.5
     static uint32_t next = kernel::get_random();
+    next &= highest;
     if (next == 0)
         next = 1;
     return next++;

@@ -11,7 +11,8 @@ namespace tarv_os {
 std::string sip_make_call_id(const ip_addr& local, const guid& id);
 std::string sip_make_call_id(const ip_addr& local); // asks the kernel for a GUID
 
-// For CSeq numbers and tags; never 0. The first call of all asks the kernel for a random value.
+// For CSeq numbers and tags; never 0, and below 2^31. The first call of all asks the kernel for a
+// random value.
 uint32_t sip_next_sequence();
 
 // An index, each as likely as its weight says (RFC 2782); 0 when all weights are 0.

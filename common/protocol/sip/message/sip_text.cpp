@@ -11,21 +11,22 @@ static std::string_view text_from(std::string_view text, size_t position) {
 
 // ---- Tokens and lines
 
-std::string_view sip_trim(str::view untrimmed, std::string_view characters, sip_quotes quotes) {
-    const std::string_view text = str::trim(untrimmed, characters);
-    const bool quoted = text.size() >= 2 && text.front() == text.back() &&
-                        (text.front() == '"' || text.front() == '\'');
-    return quoted && quotes == sip_quotes::remove ? text.substr(1, text.size() - 2) : text;
-}
-
 static size_t closing_quote(std::string_view text, size_t opening) {
     for (size_t at = opening + 1; at < text.size(); ++at) {
-        if (text[at] == '"')
+        if (text[at] == text[opening])
             return at;
         if (text[at] == '\\')
             ++at;
     }
     return text.npos;
+}
+
+// "Anna" <sip:a@b>;c="d" begins and ends with a quote too, but not with a pair.
+std::string_view sip_trim(str::view untrimmed, std::string_view characters, sip_quotes quotes) {
+    const std::string_view text = str::trim(untrimmed, characters);
+    const bool quoted = (text.starts_with('"') || text.starts_with('\'')) &&
+                        closing_quote(text, 0) == text.size() - 1;
+    return quoted && quotes == sip_quotes::remove ? text.substr(1, text.size() - 2) : text;
 }
 
 // The last character of what opens at this position: that position itself where nothing opens.

@@ -92,7 +92,7 @@ sip_transaction_user* sip_port::find_owner(const sip_new_request& request) {
         if (sip_signaling* asked =
                 find_sig_app(request.source, message.request_uri(), request.method))
             owner = &asked->requests;
-    if (!owner && request.method == sip_method::invite)
+    if (!owner)
         owner = find_client_by_alias(request);
     if (owner || !makes_endpoint(request))
         return owner;
@@ -148,21 +148,33 @@ sip_client* sip_port::find_client_by_address(const sip_new_request& request) con
     return endpoints.find_by_sender(request.reply, from_uri_of(request.message));
 }
 
-// The user under whom a gateway calls, whose From may name anybody.
-static std::string calling_user(const SIPMessage& invite) {
-    std::string user = SIP_Authorization(invite, sip_challenger::proxy).username;
-    for (const auto row : {sip_header::p_asserted_identity, sip_header::p_preferred_identity})
-        if (user.empty() && invite.has_header(row))
-            user = SIP_URI(invite.header(row)).user;
-    return user;
+// RFC 3261, section 11.1, RFC 3428 and RFC 3903: phones send these without one.
+static bool needs_no_contact(sip_method method) {
+    using enum sip_method;
+    return method == options || method == message || method == publish;
 }
 
-sip_client* sip_port::find_client_by_alias(const sip_new_request& invite) const {
-    const std::string user = calling_user(invite.message);
+// The user under whom a gateway calls, whose From may name anybody, or the sender of what has no
+// Contact.
+static std::string sending_user(const sip_new_request& request) {
+    const SIPMessage& message = request.message;
+    const bool contactless =
+        needs_no_contact(request.method) && !message.has_header(sip_header::contact);
+    if (request.method != sip_method::invite && !contactless)
+        return {};
+    std::string user = SIP_Authorization(message, sip_challenger::proxy).username;
+    for (const auto row : {sip_header::p_asserted_identity, sip_header::p_preferred_identity})
+        if (user.empty() && message.has_header(row))
+            user = SIP_URI(message.header(row)).user;
+    return user.empty() && contactless ? SIP_URI(message.header(sip_header::from)).user : user;
+}
+
+sip_client* sip_port::find_client_by_alias(const sip_new_request& request) const {
+    const std::string user = sending_user(request);
     sip_client* found = nullptr;
     if (!user.empty())
         for (const alias_entry& alias : sip_alias_spellings(user))
-            found = earlier_client(found, endpoints.find_by_alias(invite.reply, alias));
+            found = earlier_client(found, endpoints.find_by_alias(request.reply, alias));
     return found;
 }
 

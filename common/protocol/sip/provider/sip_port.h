@@ -64,7 +64,7 @@ private:
     sip_transaction_user* find_notify_target(const SIPMessage& notify) const;
     sip_client* find_client_by_contact(const SIPMessage& request) const;
     sip_client* find_client_by_address(const sip_new_request& request) const;
-    sip_client* find_client_by_alias(const sip_new_request& invite) const;
+    sip_client* find_client_by_alias(const sip_new_request& request) const;
 };
 
 } // namespace tarv_os

@@ -286,6 +286,24 @@ TEST(sip_registrar, other_requests_are_signed_under_a_name_of_the_phone) {
     }
 }
 
+TEST(sip_registrar, a_former_nonce_is_stale_but_a_wrong_password_is_wrong) {
+    sip_registrar_rig rig;
+    rig.admit_with_password(7);
+    const std::string former = rig.nonce;
+    for (int refresh = 0; refresh < 3; ++refresh) { // the last one finds the nonce expired
+        rig.pass(101 * ticks_per_second);
+        rig.request("REGISTER", {rig.signature()});
+    }
+    for (const char* password : {"secret", "guess"}) {
+        rig.request("INVITE",
+                    {rig.signature({.method = "INVITE", .password = password, .nonce = former}),
+                     sdp_of_peer()});
+        EXPECT_EQ(str::contains(rig.last("407").header("Proxy-Authenticate"), "stale=true"),
+                  password == std::string("secret"));
+        rig.request("ACK");
+    }
+}
+
 TEST(sip_registrar, a_phone_behind_nat_is_reached_where_its_last_refresh_came_from) {
     sip_registrar_rig rig;
     const auto register_from = [&](uint16_t port) {

@@ -125,6 +125,16 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
          stranger},
         {{.headers = "P-Asserted-Identity: <sip:4711@x>\r\n"}, stranger},
 
+        // The same for what may lack a Contact, where From will do
+        {{.method = "PUBLISH",
+          .from = phone,
+          .headers = "Proxy-Authorization: Digest username=\"4711\"\r\n"},
+         anna},
+        {{.method = "MESSAGE", .from = phone, .own = "<sip:anna@pbx>;tag=x"}, anna},
+        {{.method = "OPTIONS", .from = phone, .own = "<sip:anna@pbx>;tag=x"}, anna},
+        {{.method = "MESSAGE", .from = phone}, stranger},
+        {{.method = "MESSAGE", .own = "<sip:anna@pbx>;tag=x"}, "new sip:anna@pbx"},
+
         // Interfaces
         {{.method = "OPTIONS", .from = trunk}, "trunk"},
         {{.method = "OPTIONS"}, "nobody"},
