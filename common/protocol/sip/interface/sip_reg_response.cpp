@@ -30,6 +30,7 @@ void sip_reg::recv_register_response(sip_tac& tac, SIPMessage& response) {
     pending_ = {};
 
     if (probing_) {
+        report_down(sip_down_reason::unregistered);
         begin();
     } else if (state_ == state_id::unregistering) {
         change_state(state_id::idle);

@@ -299,7 +299,7 @@ TEST(sip_reg, probes_a_silent_server_until_it_is_back) {
     rig.pass(1);
     EXPECT_EQ(rig.last("REGISTER").header("Expires"), "120");
     rig.grant(120);
-    EXPECT_EQ(rig.registration_news(), "down 0x1, down 0x1, up 10.0.0.9");
+    EXPECT_EQ(rig.registration_news(), "down 0x1, down 0x1, down 0x3, up 10.0.0.9");
 }
 
 TEST(sip_reg, waits_for_a_local_address) {
@@ -338,7 +338,7 @@ TEST(sip_reg, over_tls_it_checks_the_name_and_returns_after_a_lost_connection) {
     rig.grant(0);
     rig.pass(1);
     rig.grant(3600);
-    EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
+    EXPECT_EQ(rig.registration_news(), "down 0x3, up 10.0.0.9");
     rig.net.newest->reset();
     EXPECT_LE(rig.seconds_of_silence(), 7u);
     EXPECT_EQ(rig.last("REGISTER").header("Expires"), "120");
