@@ -36,6 +36,10 @@ static text diverting_address(const sip_call& call, const sip_call_party& party)
     return party.id ? text(sip_address(host, party.id.utf8(), name).to_name_addr()) : text();
 }
 
+static sip_sig_option sig_option(bool number_complete) {
+    return number_complete ? sip_sig_option::sending_complete : sip_sig_option::overlap_dialing;
+}
+
 static sip_call_options new_invite_options(sip_call& call) {
     const sip_call_setup& setup = call.setup;
     sip_call_options options = session_options(call, call.sdp.of_app());
@@ -45,8 +49,7 @@ static sip_call_options new_invite_options(sip_call& call) {
                             setup.first_diversion_reason};
     options.referred_by = setup.referred_by;
     options.replaces = setup.replaces;
-    options.sig_option = call.dialling.announced_complete() ? sip_sig_option::sending_complete
-                                                            : sip_sig_option::overlap_dialing;
+    options.sig_option = sig_option(call.dialling.announced_complete());
     options.answer_mode = setup.answer_mode;
     options.user_user = setup.user_user;
     options.raw_headers = setup.raw_headers;
@@ -110,7 +113,7 @@ void sip_call_invites::send_provisional(unsigned code, const text& sdp, const te
     invite->xmit_provisional(code, {.contact = call_.dialog.contact(),
                                     .identity = call_.parties.local_identity(),
                                     .alert_info = alert_info,
-                                    .sending_complete = call_.dialling.proceeds(),
+                                    .sig_option = sig_option(call_.dialling.proceeds()),
                                     .rseq = call_.reliability.number_for(code, !sdp.empty()),
                                     .sdp = sdp});
 }

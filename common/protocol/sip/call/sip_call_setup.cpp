@@ -36,6 +36,13 @@ static void take_setup_facility(sip_call_setup& setup, const event& facility) {
     }
 }
 
+static const event* first_beside_names(const std::vector<event>& facilities) {
+    for (const event& facility : facilities)
+        if (!facility.is<fty_event_name_identification>())
+            return &facility;
+    return nullptr;
+}
+
 bool sip_call_setup::swap_replaces_tags() {
     constexpr std::string_view to_tag = ";to-tag=", from_tag = ";from-tag=";
     std::string swapped(replaces.view());
@@ -62,8 +69,9 @@ void sip_call::sig_setup(event& e) {
     const std::vector<event> facilities = fty_packets_to_events(asked.facilities);
     for (const event& facility : facilities)
         take_setup_facility(setup, facility);
-    if (!facilities.empty() && sip_control_services::has(facilities.front()))
-        service.begin(facilities.front().number());
+    if (const event* asks = first_beside_names(facilities);
+        asks && sip_control_services::has(*asks))
+        service.begin(asks->number());
     recv_facility(facilities);
     if (state_ != sip_call_state::waiting)
         return;

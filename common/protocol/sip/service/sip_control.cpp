@@ -62,7 +62,6 @@ private:
     }
 
     bool on(const fty_event_presence_publish& state) {
-        constexpr uint32_t lifetime = 3600; // 0 would withdraw it (RFC 3903, section 4.5)
         call_.dialog.set_remote_uri(presentity());
         const std::string document =
             sip_presence_encode_simple({.entity = call_.dialog.remote_uri(),
@@ -73,7 +72,6 @@ private:
         call_.requests.add(sip_purpose::publication, client_.new_request())
             .xmit_publish_request(
                 call_.dialog, {.event = sip_event_package::presence,
-                               .expires = lifetime,
                                .body = SIP_Body::of(sip_content_type::pidf, document + "\r\n")});
         return true;
     }

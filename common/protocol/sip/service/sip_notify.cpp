@@ -121,7 +121,8 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
             tas.xmit_response(488, {.contact = registration.contact()});
             return linger();
         }
-        const uint32_t expires = SIP_Expires(request).value;
+        constexpr uint32_t usual = 3600; // RFC 3903, section 6: the sender leaves it to us
+        const uint32_t expires = SIP_Expires(request).value_or(usual);
         if (expires)
             offer_publication(*this, request);
         // No publication is kept here, so one entity tag does for all.

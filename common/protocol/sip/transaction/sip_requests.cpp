@@ -204,7 +204,8 @@ bool sip_tac::xmit_publish_request(const sip_dialog& dialog, const sip_publish_r
         return false;
     request->add_parameter(SIP_Event(publish.event));
     sip_add_contact(*request, dialog.contact);
-    request->add_parameter(SIP_Expires(publish.expires));
+    if (publish.expires)
+        request->add_parameter(SIP_Expires(*publish.expires));
     request->set_body(publish.body);
     return send_request();
 }

@@ -89,7 +89,7 @@ struct sip_prack_request {
 
 struct sip_publish_request {
     sip_event_package event = sip_event_package::unknown;
-    uint32_t expires = 0; // 0 is sent too
+    std::optional<uint32_t> expires; // none: as long as the server likes; 0 withdraws it
     SIP_Body body;
 };
 

@@ -196,8 +196,7 @@ bool sip_tas_invite::xmit_provisional(unsigned code, const sip_provisional_respo
     add_product(*message, sip_header::server);
     add_capabilities(*message);
     message->add_header(sip_header::allow_events, "talk,conference");
-    if (response.sending_complete)
-        message->add_parameter(SIP_Sig_Options(sip_sig_option::sending_complete));
+    message->add_parameter(SIP_Sig_Options(response.sig_option));
     sip_add_text(*message, sip_header::p_preferred_identity, response.identity);
     sip_add_text(*message, sip_header::alert_info, response.alert_info);
     if (response.rseq) {

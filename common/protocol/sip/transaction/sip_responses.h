@@ -45,7 +45,7 @@ struct sip_provisional_response {
     text contact;
     text identity;
     text alert_info;
-    bool sending_complete = false;
+    sip_sig_option sig_option = sip_sig_option::overlap_dialing;
     uint32_t rseq = 0; // makes it a reliable one (RFC 3262)
     text sdp;
 };

@@ -242,8 +242,12 @@ TEST_F(sip_gateway_service, some_services_are_answered_here) {
 }
 
 TEST_F(sip_gateway_service, a_publication_and_a_single_message_end_with_their_response) {
-    app_call& publication = ask(fty_event_presence_publish{.note = "Back soon"});
+    std::vector<event> state;
+    state.emplace_back(fty_event_name_identification{.name = "Anna"});
+    state.emplace_back(fty_event_presence_publish{.note = "Back soon"});
+    app_call& publication = ask(std::move(state));
     EXPECT_EQ(last("PUBLISH").header("To"), "sip:100@10.0.0.9");
+    EXPECT_EQ(last("PUBLISH").header("Expires"), "");
     EXPECT_TRUE(str::contains(last("PUBLISH").body(), "Back soon"));
     respond("PUBLISH", 200);
     EXPECT_EQ(publication.heard(), "SIG_REL");

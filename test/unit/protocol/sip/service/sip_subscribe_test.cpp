@@ -245,14 +245,16 @@ TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_has_no_life
         {"Content-Type: application/pidf+xml\r\nExpires: 0\r\n", "200", ""},
         {"Content-Type: application/pidf+xml\r\nExpires: 60\r\n", "200",
          "SIG_SETUP(FTY_PRESENCE_PUBLISH)"},
+        {"Content-Type: application/pidf+xml\r\n", "200", "SIG_SETUP(FTY_PRESENCE_PUBLISH)"},
     };
     for (const auto& c : cases) {
         request("PUBLISH", {c.headers, document});
         EXPECT_EQ(sent(), c.answer) << c.headers;
         EXPECT_EQ(listener.heard(), c.heard) << c.headers;
+        listener.tell(sig_event_accept{});
     }
     EXPECT_EQ(last("200").header("SIP-ETag"), "wy330xro");
-    EXPECT_EQ(last("200").header("Expires"), "60");
+    EXPECT_EQ(last("200").header("Expires"), "3600");
     EXPECT_EQ(listener.last<fty_event_presence_publish>().status, presence::closed);
     EXPECT_EQ(listener.last<fty_event_presence_publish>().contact, "sip:100@home");
 }

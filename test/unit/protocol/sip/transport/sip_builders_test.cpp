@@ -71,7 +71,7 @@ TEST_F(sip_builders, requests) {
         {"PRACK", BUILT_BY(xmit_prack_request(d, {.rseq = 5, .invite_cseq = 6, .sdp = "v=0"})),
          sdp_body + hops + route + "RAck: 5 6 INVITE\n\nv=0"},
         {"PUBLISH", BUILT_BY(xmit_publish_request(d, {.event = sip_event_package::presence})),
-         contact + no_body + "Expires: 0\n" + hops + "Event: presence\n\n"},
+         contact + no_body + hops + "Event: presence\n\n"},
         {"REFER",
          BUILT_BY(xmit_refer_request(d, {"<sip:c@h>", "x;y", "sip:a@h", "<id>", {norefersub}})),
          contact + no_body + hops + "Require: norefersub\n" + route +
@@ -282,7 +282,9 @@ TEST(sip_response_builders, of_other_methods) {
 
 TEST(sip_response_builders, of_an_invite) {
     const response_case<sip_tas_invite> cases[] = {
-        {"INVITE", BUILT_BY(xmit_provisional(183, {d.contact, "<sip:i>", "<u>", true, 5, "v=0"})),
+        {"INVITE",
+         BUILT_BY(xmit_provisional(
+             183, {d.contact, "<sip:i>", "<u>", sip_sig_option::sending_complete, 5, "v=0"})),
          "183 Session Progress", plain_via,
          contact + "Alert-Info: <u>\n" + allow + sdp_body + "Require: 100rel\n" + record_route +
              "Server: UA\n" + supported +
