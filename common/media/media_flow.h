@@ -35,6 +35,7 @@ struct media_ports {
     uint16_t rtcp = 0;
 
     media_port of(media_flow flow) const { return {addr, flow == media_flow::rtcp ? rtcp : rtp}; }
+    friend bool operator==(const media_ports&, const media_ports&) = default;
 };
 
 } // namespace tarv_os

@@ -51,7 +51,7 @@ bool rtp_security::set_keys(const srtp_key& own, const srtp_key& peer) {
 }
 
 void rtp_security::make_sessions() {
-    const auto [rtp, rtcp] = protects() ? keys_ : decltype(keys_){};
+    const auto [rtp, rtcp] = protects() ? keys_ : key_pairs{};
     receiving_ = srtp_session_create(rtp.peer, rtcp.peer);
     sending_ = srtp_session_create(rtp.own, rtcp.own);
     if (!protects())
@@ -99,11 +99,27 @@ void rtp_security::initialized(context_t id, byte_view fingerprint) {
         user_.fingerprint_known(fingerprint);
 }
 
-void rtp_security::connect(bool controlling, byte_view peer_fingerprint) {
+rtp_security::association* rtp_security::find(byte_view peer_fingerprint, const path& over) {
+    const auto found = std::ranges::find_if(
+        associations_, [&](const association& a) { return a.is(peer_fingerprint, over); });
+    return found == associations_.end() ? nullptr : &*found;
+}
+
+void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const path& over) {
+    const bool same_peer = std::ranges::equal(peer_fingerprint_, peer_fingerprint);
+    if (const association* known = find(peer_fingerprint, over)) {
+        if (!same_peer || path_ != over)
+            abort_connect(); // which was with another one
+        keys_ = known->keys;
+        make_sessions();
+        receiving_ = known->receiving;
+        return user_.keys_agreed();
+    }
     // A resumed handshake checks no certificate: the former peer could take the new one's place.
-    if (!std::ranges::equal(saved_for_, peer_fingerprint))
+    if (!same_peer)
         forget_session();
-    saved_for_ = octets(peer_fingerprint);
+    peer_fingerprint_ = octets(peer_fingerprint);
+    path_ = over;
     const tls_role role = controlling ? tls_role::server : tls_role::client;
     rtp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint);
     rtcp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint, dtls::start::paused);
@@ -112,6 +128,16 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint) {
 void rtp_security::connected(context_t id) {
     if (id == rtp_engine)
         rtcp_.protocol->unpause();
+}
+
+void rtp_security::connection_closed(context_t, dtls_error) {
+    std::erase_if(associations_,
+                  [&](const association& a) { return a.is(peer_fingerprint_, path_); });
+}
+
+void rtp_security::abort_handshake() {
+    if (!find(peer_fingerprint_, path_))
+        abort_connect();
 }
 
 void rtp_security::abort_connect() {
@@ -151,8 +177,12 @@ void rtp_security::use_srtp_result(context_t id, const srtp_key* own, const srtp
     keys_[id == rtcp_engine] = {*own, *peer};
     if (!std::ranges::all_of(keys_, [](const key_pair& k) { return k.own.suite && k.peer.suite; }))
         return;
+    constexpr size_t most_associations = 8;
     watch("_DTLS_SRTP");
     make_sessions();
+    if (associations_.size() == most_associations)
+        associations_.erase(associations_.begin());
+    associations_.push_back({peer_fingerprint_, path_, keys_, receiving_});
     user_.keys_agreed();
 }
 

@@ -39,7 +39,15 @@ public:
 
     void initialize(); // fingerprint_known() follows at once
     bool has_dtls() const { return !dtls_disabled; }
-    void connect(bool controlling, byte_view peer_fingerprint); // keys_agreed(), or a failure
+    struct path {
+        media_port own;
+        media_ports peer;
+        friend bool operator==(const path&, const path&) = default;
+    };
+    // keys_agreed() follows, or a failure. With a certificate and on a path that have had their
+    // handshake, the keys from there go on (RFC 5763, section 6.6).
+    void connect(bool controlling, byte_view peer_fingerprint, const path& over = {});
+    void abort_handshake(); // but not an association that is complete
     void abort_connect();
     bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't DTLS
     void send_application_data(packet data);
@@ -58,8 +66,22 @@ private:
     struct key_pair {
         srtp_key own, peer;
     };
+    using key_pairs = std::array<key_pair, 2>; // of RTP and RTCP
+
+    // What a peer has agreed on, to whom a call may return from music or another party.
+    struct association {
+        octets fingerprint;
+        path over;
+        key_pairs keys;
+        std::shared_ptr<srtp_session> receiving; // has counted the packets of his stream
+
+        bool is(byte_view of, const path& on) const {
+            return std::ranges::equal(fingerprint, of) && over == on;
+        }
+    };
 
     engine& engine_of(context_t id);
+    association* find(byte_view peer_fingerprint, const path& over); // null for none
     void make_sessions();
     void release_budget();
     template <class Request>
@@ -68,7 +90,7 @@ private:
 
     void initialized(context_t id, byte_view fingerprint) override;
     void connected(context_t id) override;
-    void connection_closed(context_t, dtls_error) override {}
+    void connection_closed(context_t, dtls_error) override;
     void send(context_t id, packet datagram) override;
     void recv_application_data(context_t, packet data) override;
     void timer_start(context_t id, uint32_t ticks) override { engine_of(id).timer.start(ticks); }
@@ -88,13 +110,16 @@ private:
     certificate_manager* const certificates_;
     const serial_ref rsa_;
 
-    std::array<key_pair, 2> keys_; // of RTP and RTCP
-    std::unique_ptr<srtp_session> sending_, receiving_;
+    key_pairs keys_;
+    std::unique_ptr<srtp_session> sending_;
+    std::shared_ptr<srtp_session> receiving_;
     int budget_;
 
     engine rtp_, rtcp_;
     tls_saved_session saved_; // the second handshake resumes the first
-    octets saved_for_;        // the fingerprint of the peer with whom it was made
+    octets peer_fingerprint_; // of the last handshake
+    path path_;
+    std::vector<association> associations_;
     uint32_t open_requests_ = 0;
     bool closed_ = false;
 };

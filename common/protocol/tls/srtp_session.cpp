@@ -111,12 +111,14 @@ public:
 
 private:
     uint64_t index_of(std::span<const uint8_t> rtp) const;
+    void count(std::span<const uint8_t> rtp, uint64_t index);
 
     const srtp_stream rtp_;
     const srtp_stream rtcp_;
-    // The highest index of an RTP packet: how often the sequence numbers have started anew, and the
-    // sequence number.
+    // The highest index of the source's RTP packets: how often the sequence numbers have started
+    // anew, and the sequence number.
     uint64_t highest_ = 0;
+    std::array<uint8_t, 4> ssrc_{};
     uint32_t next_rtcp_ = 0;
 };
 
@@ -124,10 +126,19 @@ private:
 // 3711, 3.3.1).
 uint64_t srtp_session_aes_software::index_of(std::span<const uint8_t> rtp) const {
     constexpr uint64_t round = 0x10000;
-    const uint64_t index = highest_ / round * round + rtp[2] * 256u + rtp[3];
+    const uint64_t sequence = rtp[2] * 256u + rtp[3];
+    if (!std::ranges::equal(rtp.subspan(8, 4), ssrc_))
+        return sequence; // another source begins its count
+    const uint64_t index = highest_ / round * round + sequence;
     if (index + round / 2 < highest_)
         return index + round;
     return index > highest_ + round / 2 && index >= round ? index - round : index;
+}
+
+void srtp_session_aes_software::count(std::span<const uint8_t> rtp, uint64_t index) {
+    const bool goes_on = std::ranges::equal(rtp.subspan(8, 4), ssrc_);
+    highest_ = goes_on ? std::max(highest_, index) : index;
+    std::ranges::copy(rtp.subspan(8, 4), ssrc_.begin());
 }
 
 // The part of the index that isn't sent. The tag covers it behind the packet.
@@ -149,7 +160,7 @@ bool srtp_session_aes_software::protect_rtp(packet& p) {
     if (!has_rtp_header(rtp))
         return false;
     const uint64_t index = index_of(rtp);
-    highest_ = std::max(highest_, index);
+    count(rtp, index);
     rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
     rtp_.put_tag(&out[rtp.size()], rtp, rollover_counter(index));
     p.put_tail(out);
@@ -166,7 +177,7 @@ bool srtp_session_aes_software::unprotect_rtp(packet& p) {
     const uint64_t index = index_of(rtp);
     if (!rtp_.is_authentic(std::span(in).last(rtp_.tag_length()), rtp, rollover_counter(index)))
         return false;
-    highest_ = std::max(highest_, index);
+    count(rtp, index);
     rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
     p.put_tail(rtp);
     return true;

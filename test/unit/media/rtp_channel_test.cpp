@@ -262,6 +262,38 @@ TEST(rtp_channel, a_former_peer_cannot_resume_in_the_place_of_a_new_one) {
     }
 }
 
+// A peer that has its association goes on with it, and with the count of its packets.
+TEST(rtp_channel, a_new_negotiation_with_the_same_peer_needs_no_new_handshake) {
+    constexpr char handshake = 22;
+    two_channels rig({.flags = channels::no_ice});
+    media_party &anna = *rig.anna, &bob = *rig.bob;
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    to_bob.peer_ice = bob.own.audio;
+    to_anna.peer_ice = anna.own.audio;
+    to_anna.ice_controlling = true;
+    anna.bearer().media_config(to_bob);
+    bob.bearer().media_config(to_anna);
+    run_for(50);
+    for (int packets = 0; packets < 0x10100; ++packets)
+        bob.say(".");
+    anna.take_sound();
+
+    rig.wire.clear();
+    anna.bearer().media_config({});
+    anna.bearer().media_config(to_bob);
+    anna.say("Hello Bob");
+    bob.say("Hello Anna");
+    EXPECT_EQ(bob.take_sound(), "Hello Bob");
+    EXPECT_EQ(anna.take_sound(), "Hello Anna");
+    for (const memory_datagram& d : rig.wire)
+        EXPECT_NE(d.data.str()[0], handshake);
+
+    ++to_bob.rtp_port; // another path needs another one
+    anna.bearer().media_config(to_bob);
+    serial_queue_run();
+    EXPECT_EQ(rig.wire.back().data.str()[0], handshake);
+}
+
 TEST(rtp_channel, changes_to_the_family_that_the_peer_has_and_back) {
     two_channels rig;
     const ip_addr carl6 = str::to_ip("2001:db8::3").address,

@@ -121,6 +121,17 @@ TEST(srtp, sequence_numbers_start_anew_in_spite_of_losses) {
         EXPECT_TRUE(s.pass(static_cast<uint16_t>(next))) << next;
 }
 
+TEST(srtp, another_source_begins_its_own_count) {
+    stream s;
+    for (uint32_t n = 0xff00; n < 0x10100; n += 0x80)
+        EXPECT_TRUE(s.pass(static_cast<uint16_t>(n)));
+    const std::string other = bytes("80000100 decafbad 00000007") + "voice";
+    packet voice(other);
+    session()->protect_rtp(voice);
+    EXPECT_TRUE(s.receiver->unprotect_rtp(voice));
+    EXPECT_EQ(voice.str(), other);
+}
+
 TEST(srtp, without_a_suite_everything_passes) {
     packet p = packet("x");
     const auto plain = session(srtp_suite::none);
