@@ -39,6 +39,7 @@ struct session {
     int64_t version = 0;
     bool mixed_profiles = false;         // it has streams of plain RTP and of SRTP
     uint32_t srtp_streams = 0;           // bit n: stream n has an SRTP profile
+    bool rfc6188_suites = false;         // its key's suite has the name from there
     std::vector<media_section> sections; // the first is stream 1
 
     sdp::direction audio_direction() const; // of the first audio section; sendrecv without one
@@ -68,6 +69,7 @@ struct options {
     bool silence_suppression = false; // audio streams announce comfort noise
     uint32_t srtp_streams = 0;        // bit n: only stream n is protected; 0: all that can be
     bool feedback_profile = false;    // RFC 4585
+    bool rfc6188_suites = false;      // suites are named as there
 };
 
 // What doesn't fit into max_length is left out, in whole lines.

@@ -163,6 +163,9 @@ private:
 
         for (const attribute& line : section.attributes)
             read_stream_attribute(line, type, stream.port);
+        if (candidate_section* own = candidates_for(type, media_);
+            own && own->fingerprint.empty() && stream.flags & coder_entry::srtp && fingerprint_)
+            own->fingerprint = *fingerprint_; // DTLS needs no candidates
         media_.key = key_;
         while (type != media_type::control && !words.at_end() &&
                media_.coders.size() < channels::max_coders)
@@ -207,7 +210,7 @@ private:
         };
         if (line.name == attribute_name::crypto) {
             if (!key_.suite || key_.mki || key_.mki_length) // one without MKI is preferred
-                key_ = read_crypto(line.value).value_or(key_);
+                read_key(line.value);
         } else if (line.name == attribute_name::candidate) {
             if (ice && read_candidate(line.value, *ice))
                 inherit_identity(*ice);
@@ -220,6 +223,14 @@ private:
         } else {
             read_identity(line, ice);
         }
+    }
+
+    void read_key(std::string_view crypto) {
+        const auto key = read_crypto(crypto);
+        if (!key)
+            return;
+        key_ = *key;
+        session_.rfc6188_suites = !str::contains(crypto, suite_name(key_.suite));
     }
 
     // What ICE and DTLS know the peer by. It also holds for all candidates that follow.

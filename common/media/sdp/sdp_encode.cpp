@@ -159,7 +159,7 @@ private:
         if (s.port)
             write_media_attributes(s);
         if (sdes && s.type != media_type::image)
-            line("a=crypto:%s", write_crypto(media_.key));
+            line("a=crypto:%s", write_crypto(media_.key, how_.rfc6188_suites));
         if (!ice.usr.empty())
             line("a=ice-ufrag:%s", ice.usr);
         if (!ice.pwd.empty())

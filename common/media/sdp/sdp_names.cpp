@@ -58,6 +58,13 @@ constexpr term suites[] = {
     {srtp_suite::aes256_80, "AES_CM_256_HMAC_SHA1_80"},
 };
 
+constexpr term rfc6188_suites[] = {
+    {srtp_suite::aes192_32, "AES_192_CM_HMAC_SHA1_32"},
+    {srtp_suite::aes192_80, "AES_192_CM_HMAC_SHA1_80"},
+    {srtp_suite::aes256_32, "AES_256_CM_HMAC_SHA1_32"},
+    {srtp_suite::aes256_80, "AES_256_CM_HMAC_SHA1_80"},
+};
+
 constexpr term hashes[] = {
     // by the length of the digest
     {16, "md5"}, {20, "sha-1"}, {28, "sha-224"}, {32, "sha-256"}, {48, "sha-384"}, {64, "sha-512"},
@@ -158,12 +165,14 @@ uint16_t coder_from_static_payload_type(uint32_t type) { // RFC 3551, section 6
     return coder::undefined;
 }
 
-const char* suite_name(uint16_t suite) {
-    return name_in(suites, suite, "UNKNOWN");
+const char* suite_name(uint16_t suite, bool by_rfc6188) {
+    const char* own = name_in(suites, suite, "UNKNOWN");
+    return by_rfc6188 ? name_in(rfc6188_suites, suite, own) : own;
 }
 
 uint16_t suite_from_name(std::string_view name) {
-    return value_in(suites, name);
+    const uint16_t own = value_in(suites, name);
+    return own ? own : value_in(rfc6188_suites, name);
 }
 
 const char* hash_name(size_t digest_length) {

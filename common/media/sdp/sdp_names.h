@@ -19,8 +19,9 @@ const char* encoding_name(uint16_t number);               // null for a coder wi
 uint16_t coder_from_encoding_name(std::string_view name); // in any case; 0 for none
 uint16_t coder_from_static_payload_type(uint32_t type);   // 0 for none
 
-const char* suite_name(uint16_t suite);          // "UNKNOWN" for others
-uint16_t suite_from_name(std::string_view name); // 0 for none
+// RFC 6188 gives the suites with longer keys other names than devices of the own make do.
+const char* suite_name(uint16_t suite, bool by_rfc6188 = false); // "UNKNOWN" for others
+uint16_t suite_from_name(std::string_view name);                 // either; 0 for none
 
 const char* hash_name(size_t digest_length); // null for none
 bool is_hash_name(std::string_view name);    // in any case

@@ -32,12 +32,13 @@ std::optional<srtp_key> read_crypto(std::string_view value) {
     return {};
 }
 
-std::string write_crypto(const srtp_key& key) {
+std::string write_crypto(const srtp_key& key, bool by_rfc6188) {
     constexpr size_t salt_length = 14;
     constexpr uint16_t longest_mki = 4;
     const size_t length = cipher_key_length(key.suite, key_part::key) + salt_length;
-    std::string value = lib_string("%u %s inline:%s|2^31", key.tag, suite_name(key.suite),
-                                   base64_encode(std::span(key.material).first(length)));
+    std::string value =
+        lib_string("%u %s inline:%s|2^31", key.tag, suite_name(key.suite, by_rfc6188),
+                   base64_encode(std::span(key.material).first(length)));
     if (key.mki_length && key.mki_length <= longest_mki)
         value += lib_string("|%u:%u", key.mki, key.mki_length);
     return value;

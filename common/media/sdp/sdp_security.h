@@ -7,7 +7,7 @@
 namespace tarv_os::sdp {
 
 std::optional<srtp_key> read_crypto(std::string_view value); // none without a key inline
-std::string write_crypto(const srtp_key& key);
+std::string write_crypto(const srtp_key& key, bool by_rfc6188 = false);
 
 using fingerprint = decltype(candidate_section::fingerprint);
 std::optional<fingerprint> read_fingerprint(std::string_view value);     // none for an unknown hash

@@ -35,6 +35,7 @@ void sip_peer_traits::read_invite(const SIPMessage& invite) {
     const std::string_view user_agent = invite.header(sip_header::user_agent);
     same_make_ = str::contains(user_agent, own_make_in_product);
     rtc_client_ = str::contains(user_agent, "RTCC");
+    accepts_plain_media_ = SIP_Sig_Options(invite).present; // only our own stack says that
     read_offered(invite);
     supported_ |= SIP_Require(invite).tags & remembered_option_tags;
 }

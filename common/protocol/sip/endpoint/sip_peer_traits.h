@@ -17,7 +17,8 @@ public:
     bool allows_info() const { return allows_info_; }
     bool allows_prack() const { return allows_prack_; }
     bool accepts_qsig() const { return accepts_qsig_; }
-    bool accepts_typing() const { return accepts_typing_; } // notices that the user types
+    bool accepts_plain_media() const { return accepts_plain_media_; } // though it offers only SRTP
+    bool accepts_typing() const { return accepts_typing_; }           // notices that the user types
     bool supports(sip_option_tag tag) const { return supported_.has(tag); }
 
     void read_register(const SIPMessage& request);
@@ -36,7 +37,7 @@ private:
 
     bool same_make_ = false, rtc_client_ = false, multipoint_unit_ = false;
     bool allows_update_ = false, allows_info_ = false, allows_prack_ = false;
-    bool accepts_qsig_ = true, accepts_typing_ = false;
+    bool accepts_qsig_ = true, accepts_typing_ = false, accepts_plain_media_ = false;
     sip_option_tag_set supported_;
 };
 

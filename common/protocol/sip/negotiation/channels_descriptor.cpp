@@ -144,6 +144,17 @@ bool channels_descriptor::is_srtp_stream(uint16_t number) const {
     return srtp_streams & stream_bit(number);
 }
 
+bool channels_descriptor::has_only_srtp() const {
+    const auto is_sound = [](const coder_entry& entry) {
+        return coder_among(audio_coders, entry.coder) && entry_has_port(entry);
+    };
+    const auto is_plain = [&](const coder_entry& entry) {
+        return is_sound(entry) && !is_srtp_stream(entry.number);
+    };
+    return srtp_streams && std::ranges::any_of(record.coders, is_sound) &&
+           std::ranges::none_of(record.coders, is_plain);
+}
+
 void channels_descriptor::keep_srtp_variant(bool srtp) {
     role = role_id::answer;
     const auto stays = [&](const coder_entry& entry) {

@@ -18,6 +18,7 @@ public:
     bool answers() const { return role == role_id::answer; }
     bool empty() const { return record.coders.empty(); }
     bool is_srtp_stream(uint16_t number) const;
+    bool has_only_srtp() const; // all its sound, and there is some
 
     // Each numbers the streams and leaves the role as it is.
     void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
@@ -38,8 +39,9 @@ public:
     uint64_t id = 0, version = 0; // of the SDP session
     text sdp;                     // from which it was made
     bool srtp_alternatives = false;
-    uint32_t srtp_streams = 0; // bit n: stream n is the protected alternative of another
-    bool modifying = false;    // a switch to T.38, to which this side has added its audio coder
+    uint32_t srtp_streams = 0;   // bit n: stream n is the protected alternative of another
+    bool rfc6188_suites = false; // it names them so
+    bool modifying = false;      // a switch to T.38, to which this side has added its audio coder
 
 private:
     void take_all_but_coders(const channels& from, str::view description);

@@ -216,13 +216,15 @@ channels_intake::outcome channels_intake::prepare_local_media() {
     return {};
 }
 
+// The IP stack is asked anew where the peer is: scripts expect that question, too.
 void channels_intake::apply_preferences() {
-    if (!preferences_.coder)
+    const coder_config& preferred = channel_.get_preferences(sdp::first_addr(net_.record));
+    if (!preferred.coder)
         return;
-    const bool local = &preferences_ == &channel_.preferences.local();
+    const bool local = &preferred == &channel_.preferences.local();
     channel_.note("sip_channel::apply_preferences(%s.%u) Using %s pref %s ...", channel_.name(),
-                  channel_.level(), local ? "local" : "general", coder_text(preferences_.coder));
-    if (!sip_apply_preferences(record_, preferences_,
+                  channel_.level(), local ? "local" : "general", coder_text(preferred.coder));
+    if (!sip_apply_preferences(record_, preferred,
                                {.network = net_.record,
                                 .active_coder = channel_.coders.audio().coder,
                                 .local_fax = channel_.preferences.takes_fax(),

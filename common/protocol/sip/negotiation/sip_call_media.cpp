@@ -2,6 +2,7 @@
 
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 
 namespace tarv_os {
@@ -17,6 +18,11 @@ bool sip_call_media::is(sip_media_state state, sip_side whose) const {
 bool sip_call_media::awaits_peer() const {
     return is(sip_media_state::await_offer, sip_side::network) ||
            is(sip_media_state::await_answer, sip_side::network);
+}
+
+bool sip_call_media::peer_insists_on_srtp() const {
+    return net().offers() && net().has_only_srtp() && call_.client() &&
+           !call_.client()->peer.accepts_plain_media();
 }
 
 void sip_call_media::set_offerer(sip_side offerer) {

@@ -42,7 +42,8 @@ public:
     // In that state, and what it speaks of is that side's: is(await_answer, network) waits for the
     // network's answer.
     bool is(sip_media_state state, sip_side whose) const;
-    bool awaits_peer() const; // its offer or its answer
+    bool awaits_peer() const;          // its offer or its answer
+    bool peer_insists_on_srtp() const; // it has offered sound, but none in the clear
 
     // A step back, other than to idle, needs a reason.
     void change_state(sip_media_state next, const char* reason = nullptr);

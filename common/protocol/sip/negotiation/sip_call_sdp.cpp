@@ -186,6 +186,7 @@ void sdp_intake::follow_direction() {
 void sdp_intake::store_session() {
     net_.id = session_->id;
     net_.version = session_->version;
+    net_.rfc6188_suites = session_->rfc6188_suites;
 }
 
 void sdp_intake::store_offer() {
@@ -323,7 +324,8 @@ sdp::options sip_call_sdp::options() const {
             settings.no_t38_in_initial_offer && !answer && call_.state() == sip_call_state::waiting,
         .session_connection = settings.c_line_at_session_level,
         .silence_suppression = suppresses || !settings.rem_cn_capability,
-        .srtp_streams = said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams};
+        .srtp_streams = said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams,
+        .rfc6188_suites = said_.net.rfc6188_suites};
 
     if (call_.state() == sip_call_state::holding && call_.hold.mode() == direction::inactive) {
         how.hold_address = call_.sig_app.has(sip_option::hold_with_zero_addr);

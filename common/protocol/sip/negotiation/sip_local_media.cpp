@@ -121,11 +121,16 @@ static const candidate* outside_of_nat(const candidate_section& section) {
 void sip_local_media::take_transport(const sip_call& call, const media_transport& reported) {
     const sip_settings& settings = provider_.settings;
     const bool fixed = !ip_addr_is_any(settings.fixed_media_addr);
-    const bool peer_has_no_ice = call.media.net().offers() && !call.media.net().empty() &&
-                                 call.media.net().record.audio.candidates.empty();
+    const bool peer_offers = call.media.net().offers() && !call.media.net().empty();
+    const candidate_section& offered = call.media.net().record.audio;
+    const bool peer_has_no_ice = peer_offers && offered.candidates.empty();
+    const bool peer_has_dtls = peer_offers && !offered.fingerprint.empty();
     media_transport& own = engine_.own = reported;
-    if (fixed || settings.ice_disabled || peer_has_no_ice)
+    if (fixed || settings.ice_disabled || peer_has_no_ice) {
         own.audio = own.t38 = {};
+        if (peer_has_dtls) // which does without ICE
+            own.audio.fingerprint = reported.audio.fingerprint;
+    }
     if (fixed)
         own.addr = settings.fixed_media_addr;
     else if (settings.ice_disabled && call.client())

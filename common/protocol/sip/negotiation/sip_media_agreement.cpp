@@ -5,6 +5,8 @@
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/negotiation/sip_media_info.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 void sip_media_agreement::settle() {
@@ -18,7 +20,13 @@ void sip_media_agreement::settle() {
     channels_descriptor &net = said_.net, &app = said_.app;
     const channels_descriptor& offer = app.offers() ? app : net;
     const channels_descriptor& answer = app.answers() ? app : net;
-    if (select_coders(*channel)) {
+    const bool selected = select_coders(*channel);
+    if (leaves_caller_without_srtp()) {
+        call_.note("sip_call::channels_updated(0x%X) No key for a caller who insists on SRTP!",
+                   number);
+        return call_.call_user()->coder_selection_failed();
+    }
+    if (selected) {
         take_coders(offer, answer);
     } else if (call_.app_media.had_sdp()) { // both ends may know what this side doesn't
         call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
@@ -49,8 +57,9 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     if (net.key.suite && net.key.suite == app.key.suite)
         app.key.tag = net.key.tag; // an answer names the line of the offer that it takes
     const coder_config& general = channel.preferences.general();
-    const bool usual = &channel.get_preferences(sdp::first_addr(net)) == &general;
-    const bool follow_answer = !net_offered || (!local_answer && usual);
+    const bool elsewhere =
+        !local_answer && &channel.get_preferences(sdp::first_addr(net)) == &general;
+    const bool follow_answer = !net_offered || elsewhere;
     channel.note("sip_channel::coder_selection(%s.%u) Follow %s %s's coder preference ...",
                  channel.name(), channel.level(), net_offered == follow_answer ? "app" : "network",
                  follow_answer ? "answer" : "offer");
@@ -103,6 +112,18 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
     }
     if (net.offers())
         call_.app_media.give_channels();
+}
+
+// A plain answer would be sent in the clear, or not be heard.
+bool sip_media_agreement::leaves_caller_without_srtp() const {
+    if (call_.was_connected() || !call_.media.peer_insists_on_srtp())
+        return false;
+    const channels &offer = said_.net.record, &answer = said_.app.record;
+    if (call_.app_media.is_local())
+        return !(offer.key.suite && offer.key.suite == answer.key.suite) &&
+               !(channels_has_fingerprint(offer) && channels_has_fingerprint(answer));
+    return !answer.key.suite && !channels_has_fingerprint(answer) &&
+           std::ranges::none_of(answer.coders, entry_is_srtp); // with a key that only the ends know
 }
 
 // A call goes on with its audio when the other side has no T.38.

@@ -111,6 +111,14 @@ static bool drop_refused_srtp(sip_call& call, unsigned code) {
     return true;
 }
 
+// A caller who takes no plain sound must hear of the refusal.
+static bool is_from_caller_with_only_srtp(const channels_descriptor& offer) {
+    channels_descriptor said(sip_side::network);
+    const std::optional<sdp::session> session = sdp::decode(offer.sdp, said.record);
+    said.srtp_streams = session ? session->srtp_streams : 0;
+    return said.has_only_srtp();
+}
+
 // ---- The INVITE that was to set the call up
 
 static sip_release why_rejected(const SIPMessage& response) {
@@ -133,7 +141,7 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
         call.dialling.await_digits();
         return;
     }
-    if (drop_refused_srtp(call, code) ||
+    if ((!is_from_caller_with_only_srtp(call.media.app()) && drop_refused_srtp(call, code)) ||
         (code == 422 && call.session_timer.read_refusal(response)) ||
         (code == 481 && call.setup.swap_replaces_tags())) {
         sip_init_to(call);

@@ -83,6 +83,12 @@ static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
     return true;
 }
 
+static unsigned refusal_code(const sip_call& call, uint8_t cause) {
+    if (cause == cause_incompatible_destination && call.media.peer_insists_on_srtp())
+        return 488; // so the caller may try again without (RFC 3261, section 21.4.26)
+    return call.provider.map_q931_to_sip(cause);
+}
+
 // The same for an incoming call.
 static bool refuse_invite(sip_client& client, sip_call& call, uint8_t cause,
                           const sip_release& why) {
@@ -95,7 +101,7 @@ static bool refuse_invite(sip_client& client, sip_call& call, uint8_t cause,
         return false;
     }
     invite->xmit_reject(
-        call.provider.map_q931_to_sip(cause),
+        refusal_code(call, cause),
         {.cause = cause,
          .user_user = why.user_user,
          .phrase = str::copy_utf8(byte_view(why.display).characters(), max_phrase)});

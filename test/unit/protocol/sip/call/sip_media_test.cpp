@@ -19,6 +19,12 @@ call_media media_of(const char* coders, channels_command command, channels_type 
     return {.channels = record_of(coders, type, port).encode(), .command = command, .channel = -1};
 }
 
+call_media protected_media_of(const char* coders) {
+    channels record = record_of(coders);
+    record.key = {.tag = 3, .suite = srtp_suite::aes128_80, .material = {1}};
+    return {.channels = record.encode(), .command = select, .channel = -1};
+}
+
 std::string said(const call_media& media) {
     return channel_command_name(media.command) +
            (" " + coders_of(channels::decode(media.channels)));
@@ -26,6 +32,17 @@ std::string said(const call_media& media) {
 
 sip_extra offering(const std::string& lines, unsigned version = 1) {
     return {.body = sdp_at("10.0.0.9", lines, version)};
+}
+
+// What the call layer has from a SIP call on its other side.
+call_media sdp_media(const std::string& sdp, channels_command command) {
+    channels record{.type = remote};
+    channels_from_sdp(sdp, record);
+    packet text(sdp);
+    text.set_sort_key(sdp_packet_key);
+    call_media media{.channels = record.encode(), .command = command, .channel = -1};
+    media.faststart.add(std::move(text));
+    return media;
 }
 
 // ---- Media that run elsewhere
@@ -95,12 +112,60 @@ TEST(sip_media, a_protected_call_is_held_by_a_plain_offer) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering("m=audio 6000 RTP/SAVP 8;" + crypto_line));
     app_call& app = rig.accept();
-    app.tell(sig_event_conn{.media = media_of("G711A", select)});
+    app.tell(sig_event_conn{.media = protected_media_of("G711A")});
     rig.peer.join(rig.last("200"));
     rig.request("ACK");
     rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8;a=inactive", 2));
     EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
+}
+
+TEST(sip_media, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
+    const std::string plain = "m=audio 6000 RTP/AVP 8;", secure = "m=audio 6002 RTP/SAVP 8;",
+                      unknown_suite = "a=crypto:1 AEAD_AES_256_GCM inline:" + std::string(59, 'a'),
+                      answer_between_others = sdp_at("10.0.0.8", secure + unknown_suite);
+    const struct {
+        std::string offer;
+        call_media answer;
+        const char *code, *lines, *headers = "";
+    } cases[] = {
+        {secure + crypto_line, protected_media_of("G711A"), "200", "m=audio 4000 RTP/SAVP 8 13"},
+        {secure + crypto_line, media_of("G711A", select), "488", ""},
+        {secure + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/SAVP 8 13",
+         "P-Sig-Options: Sending-Complete\r\n"}, // our own stack can do without
+        {secure + unknown_suite, media_of("G711A", select), "488", ""},
+        {secure + unknown_suite, sdp_media(answer_between_others, select), "200",
+         "m=audio 6002 RTP/SAVP 8"},
+        {plain + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13"},
+        {plain + secure + crypto_line, media_of("G711A", select), "200",
+         "m=audio 4000 RTP/AVP 8 13;m=audio 0 RTP/SAVP 8 13"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.offer);
+        sip_gateway_rig rig;
+        rig.request("INVITE", {c.headers, offering(c.offer).body});
+        app_call& app = rig.accept();
+        rig.sent();
+        app.tell(sig_event_conn{.media = c.answer});
+        ASSERT_EQ(rig.sent(), c.code);
+        EXPECT_EQ(lines_of(rig.last(c.code).body()), c.lines);
+    }
+}
+
+TEST(sip_media, only_an_offer_that_allows_it_is_repeated_in_the_clear) {
+    for (const bool insists : {false, true}) {
+        const std::string offer =
+            sdp_at("10.0.0.8", (insists ? "m=audio 6000 RTP/SAVP 8;" : "m=audio 6000 RTP/AVP 8;") +
+                                   crypto_line);
+        sip_gateway_rig rig;
+        app_call& app =
+            rig.dial({.cdpn = party_number::from_text("100"), .media = sdp_media(offer, proposal)});
+        EXPECT_EQ(rig.last("INVITE").body(), offer);
+        rig.sent();
+        rig.respond("INVITE", 488);
+        EXPECT_EQ(rig.sent(), insists ? "ACK" : "ACK INVITE");
+        EXPECT_EQ(str::contains(app.heard_to_the_end(), "SIG_REL"), insists);
+    }
 }
 
 TEST(sip_media, channels_wait_for_the_open_invite_and_the_newest_count) {
@@ -387,6 +452,39 @@ TEST_F(sip_local_media, an_incoming_call_gets_ports_a_coder_and_a_key) {
     const std::string renewed = lines_of(rig.last("INVITE").body(), {"a=crypto"});
     EXPECT_EQ(renewed.size(), key.size());
     EXPECT_NE(renewed, key);
+}
+
+TEST_F(sip_local_media, dtls_needs_no_candidates) {
+    const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
+    const candidate_section own{.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")},
+                                .usr = "user",
+                                .pwd = "password",
+                                .candidates = {{.rtp_port = 16384}}};
+    for (const bool of_session : {false, true}) {
+        rig.peer = {.call_id = of_session ? "session" : "media"};
+        sip_extra offer = offering("m=audio 6000 RTP/SAVP 8;" + print);
+        if (of_session)
+            offer.body = sdp_at("10.0.0.9", print + ";m=audio 6000 RTP/SAVP 8");
+        rig.request("INVITE", offer);
+        app_call& app = rig.accept();
+        app.channel.tell(channel_event_init{{.coder = coder::g711a}});
+        app.tell(sig_event_conn{.media = media_of("G711A", select, local, 0)});
+        ports_come(app, 16384, own);
+        EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=fingerprint", "a=ice", "a=cand"}),
+                  "m=audio 16384 RTP/SAVP 8 13;a=fingerprint:sha-256 "
+                  "30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66:"
+                  "30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66");
+    }
+}
+
+TEST_F(sip_local_media, a_suite_is_answered_under_the_name_that_was_offered) {
+    for (const std::string name : {"AES_CM_256_HMAC_SHA1_80", "AES_256_CM_HMAC_SHA1_80"}) {
+        rig.peer = {.call_id = name};
+        answer("m=audio 6000 RTP/SAVP 8;a=crypto:1 " + name + " inline:" + std::string(64, 'a'),
+               {.coder = coder::g711a, .srtp = srtp_suite::aes128_80});
+        const std::string key = lines_of(rig.last("200").body(), {"a=crypto"});
+        EXPECT_TRUE(key.starts_with("a=crypto:1 " + name + " inline:")) << key;
+    }
 }
 
 TEST_F(sip_local_media, the_channel_answers_reinvites_itself) {
