@@ -34,7 +34,10 @@ void test_engine::error(const char* text) {
     printf("Error: %s\n", text);
     fflush(stdout);
     if (!std::exchange(failed_, true)) { // or writing the error has failed itself
-        remark_unread();
+        if (acts_)                       // or the rest of the step may have been wanted, too
+            for (const std::string& text : executed_.ignored())
+                if (text[0] != '<')
+                    remark("ignored: " + text, executed_at_);
         if (!files_.empty() && files_.back().has_too_many_nodes())
             remark("too many short steps in one file; include a second one");
         const std::string help = explanation();
@@ -132,8 +135,13 @@ void test_engine::run() {
             include(step);
         else {
             debug::printf("exe expected, ev=%s, obj=%s.", kind, str::view(step.attribute("obj")));
-            const int timers = the_kernel().running_timers;
-            remark("came: nothing" + (timers ? lib_string("; timers running: %i", timers) : ""));
+            if (kind == "chk") {
+                const int timers = the_kernel().running_timers;
+                remark("came: nothing" +
+                       (timers ? lib_string("; timers running: %i", timers) : ""));
+            } else {
+                remark("a step is <exe>, <chk> or <inc>");
+            }
             fail("exe expected");
         }
     }
@@ -178,17 +186,6 @@ void test_engine::remark_ignored(const script_element& step, const script_place&
             step.child(element.c_str()) && script_form_base::find(element.c_str());
         remark("ignored: " + text + (lacks_ev ? ", an event that isn't in <ev>" : ""), place);
     }
-}
-
-// Of the step that was running when the run ended, elements may still have been wanted, and
-// attributes until it made something happen.
-void test_engine::remark_unread() {
-    std::string unread;
-    for (const std::string& text : executed_.ignored())
-        if (text[0] != '<')
-            unread += ' ' + text;
-    if (!unread.empty())
-        remark((acts_ ? "ignored:" : "not read yet:") + unread, executed_at_);
 }
 
 // The remarks on earlier steps, then the one where the run ended, and what came in its place.

@@ -5,6 +5,7 @@
 #include "test/test.h"
 
 #include <cstdlib>
+#include <cstring>
 
 namespace tarv_os {
 
@@ -15,12 +16,25 @@ static void read_attribute(T& out, const script_element& element, const char* na
         out = static_cast<T>(convert(value));
 }
 
+static const char* remarked_unless_number(const char* value) {
+    if (*value && !strpbrk(value, "0123456789"))
+        remark(lib_string("no number: %s", value));
+    return value;
+}
+
 static int32_t to_signed(const char* value) {
-    return str::to_int(value);
+    return str::to_int(remarked_unless_number(value));
 }
 
 static uint32_t to_unsigned(const char* value) {
-    return str::to_unsigned(value);
+    return str::to_unsigned(remarked_unless_number(value));
+}
+
+static ip_addr to_address(const char* value) {
+    const str::ip_text found = str::to_ip(value);
+    if (*value && !found)
+        remark(lib_string("no address: %s", value));
+    return found.address;
 }
 
 void test_read_attr_u8(uint8_t& out, const script_element& element, const char* name) {
@@ -67,7 +81,7 @@ void test_read_attr_ip6(ip_addr& out, const script_element& element, const char*
 }
 
 void test_read_attr_addr(ip_addr& out, const script_element& element, const char* name) {
-    read_attribute(out, element, name, [](const char* value) { return str::to_ip(value).address; });
+    read_attribute(out, element, name, to_address);
 }
 
 // ---- Variables
@@ -156,7 +170,7 @@ static auto read_flags(str::view list, Convert to_number) {
 }
 
 uint32_t test_read_flags(const char* list) {
-    return read_flags(list, to_unsigned);
+    return read_flags(list, [](const char* value) { return str::to_unsigned(value); });
 }
 
 uint64_t test_read_flags64(const char* list) {

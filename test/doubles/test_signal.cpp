@@ -93,6 +93,14 @@ call* create_call_for(serial& user, signaling& stack, const script_element& aske
     return stack.create_call(user, 0, options, name, trace);
 }
 
+static signaling* signaling_of(const script_element& asked) {
+    const char* instance = asked.attribute("signal");
+    auto* found = modman::find_interface<signaling>(instance);
+    if (!found)
+        remark(instance ? lib_string("no signaling %s", instance) : "signal is missing");
+    return found;
+}
+
 class signal_channel_user final : public test_double<> {
 public:
     signal_channel_user(const char* name, const serial& call_user)
@@ -132,7 +140,7 @@ public:
         if (command == "create_channel")
             create_channel(asked);
         else if (command == "serial_close")
-            close(modman::find_interface<signaling>(asked.attribute("signal")));
+            close(signaling_of(asked));
         else if (command == "ev")
             test_double::exe(step);
         else
@@ -180,12 +188,10 @@ public:
 
 private:
     static void create_call(const script_element& asked) {
-        auto* stack = modman::find_interface<signaling>(asked.attribute("signal"));
-        if (!stack) {
-            remark(lib_string("no signaling %s", str::view(asked.attribute("signal"))));
+        signaling* stack = signaling_of(asked);
+        if (!stack)
             wrong_step(R"(<exe obj="test_signal_user"><create_call/></exe>)",
                        "wrong exe, no signal");
-        }
         auto* user = new signal_call_user(asked.attribute("ret"));
         if (call* made = create_call_for(*user, *stack, asked, "SIG-CALL"))
             user->play_user_of(*made);

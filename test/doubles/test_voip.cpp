@@ -125,7 +125,7 @@ private:
 
         signaling* used = object_of_user<signaling>(command.attribute("sig"));
         if (!used)
-            return;
+            return command.ignore();
         if (name == "set_password")
             provider.set_password(*used, command.attribute("password"));
         else if (name == "set_stun_server")

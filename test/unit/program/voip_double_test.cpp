@@ -259,7 +259,7 @@ TEST(voip_doubles, show_what_a_wrong_script_should_say) {
                 "<chk obj='STACK'><create_call/></chk>",
          "ret missed", R"(<chk obj="STACK"><create_call ret=""/></chk>)"},
         {line + "<exe obj='test_signal_user'><create_call signal='STACKS' ret='ann'/></exe>",
-         "wrong exe, no signal", "no signaling STACKS\n    not read yet: ret=\"ann\""},
+         "wrong exe, no signal", "    no signaling STACKS\n]]>"},
         {line + "<exe obj='STACK'><ev dst='X'><sig_bind/></ev></exe>", "dst not found", ""},
         {line + "<exe obj='STACK'><ev><sig_bind/></ev></exe>", "serial not bound (up=0)", ""},
         {call_of_ann + "<exe obj='ann'><create_channel ret='NULL'/></exe><chk "
