@@ -156,6 +156,14 @@ inline char* skip_document_blanks(char* at) {
     return at;
 }
 
+// What characters may be parts of, a bit for each kind. Reading looks at each character once.
+using document_parts = std::array<uint8_t, 256>;
+inline char* skip_document_part(char* at, const document_parts& parts, uint8_t part) {
+    while (parts[static_cast<uint8_t>(*at)] & part)
+        ++at;
+    return at;
+}
+
 // Puts pieces at the end of a packet, where they have arrived once the writer is gone.
 class packet_writer {
 public:

@@ -134,10 +134,9 @@ void json_io::encode(packet& out) const {
 
 // ---- Reading: each piece gives where it ends, or null when it is not sound.
 
-// What a character may be a part of, so that each one is looked at once.
 enum json_part : uint8_t { plain_text = 1, bare_value = 2 };
-static constexpr std::array<uint8_t, 256> json_parts = [] {
-    std::array<uint8_t, 256> parts{};
+static constexpr document_parts json_parts = [] {
+    document_parts parts{};
     for (int c = 1; c < 256; ++c) {
         const bool ends_text = c == '"' || c == '\\';
         const bool is_bare = c == '-' || str::is_alnum(static_cast<char>(c));
@@ -146,9 +145,7 @@ static constexpr std::array<uint8_t, 256> json_parts = [] {
     return parts;
 }();
 static char* skip_json(char* at, json_part part) {
-    while (json_parts[static_cast<uint8_t>(*at)] & part)
-        ++at;
-    return at;
+    return skip_document_part(at, json_parts, part);
 }
 
 // The closing quotation mark becomes a zero byte.

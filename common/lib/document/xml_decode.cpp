@@ -1,4 +1,5 @@
 #include "common/lib/document/xml.h"
+#include "common/lib/document/xml_parts.h"
 
 #include <cstring>
 
@@ -93,7 +94,7 @@ bool xml_io::decoder::text(char* begin) {
 
 bool xml_io::decoder::start_tag() {
     char* const name = at;
-    while (*at && *at != '>' && !is_document_blank(*at) && !(*at == '/' && at[1] == '>'))
+    while (*(at = skip_xml(at, xml_part::tag_name)) == '/' && at[1] != '>')
         ++at;
     if (at == name)
         return false;
@@ -126,8 +127,7 @@ bool xml_io::decoder::start_tag() {
 
 bool xml_io::decoder::attribute() {
     char* const name = at;
-    while (*at && *at != '=' && *at != '<' && *at != '>')
-        ++at;
+    at = skip_xml(at, xml_part::name_and_blanks);
     if (*at != '=')
         return false;
     char* name_end = at;
@@ -139,11 +139,8 @@ bool xml_io::decoder::attribute() {
     if (quote != '"' && quote != '\'')
         return false;
     char* const value = ++at;
-    while (*at && *at != quote && *at != '&')
-        ++at;
-    const bool has_entities = *at == '&';
-    if (has_entities)
-        at = strchrnul(at, quote);
+    bool has_entities = false;
+    at = end_of_xml_value(at, quote, has_entities);
     if (!*at)
         return false;
     *at++ = 0;
@@ -160,7 +157,9 @@ bool xml_io::decoder::end_tag() {
     if (doc.current_ == none)
         return false;
     char* const name = ++at;
-    at = strchrnul(at, '>');
+    at = skip_xml(at, xml_part::tag_name);
+    if (*at != '>')
+        at = strchrnul(at, '>');
     if (!*at)
         return false;
     char* name_end = at++;

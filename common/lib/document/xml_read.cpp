@@ -1,4 +1,5 @@
 #include "common/lib/document/xml.h"
+#include "common/lib/document/xml_parts.h"
 
 #include "common/os/debug.h"
 
@@ -122,9 +123,7 @@ xml_io::result xml_io::reader::markup() {
     case '!':
         return declaration();
     }
-    char* end = unseen(name);
-    while (*end && *end != '>' && *end != '/' && !is_document_blank(*end))
-        ++end;
+    char* const end = skip_xml(unseen(name), xml_part::tag_name);
     if (!*end)
         return text_ended(end);
     if (end == name)
@@ -198,9 +197,7 @@ xml_io::result xml_io::reader::tag() {
         return go_on(name + 1, state::text);
     if (*name == '/')
         return go_on(name + 1, state::empty_tag);
-    char* end = unseen(name);
-    while (*end && *end != '=' && *end != '>' && !is_document_blank(*end))
-        ++end;
+    char* const end = skip_xml(unseen(name), xml_part::attribute_name);
     if (!*end)
         return text_ended(end);
     if (end == name || *end != '=')
@@ -217,12 +214,15 @@ xml_io::result xml_io::reader::value() {
         return text_ended(quote);
     if (*quote != '"' && *quote != '\'')
         return syntax_error(quote);
-    char* end = strchrnul(unseen(quote + 1), *quote);
+    char* const text = quote + 1;
+    char* const from = unseen(text);
+    bool may_have_entities = from != text;
+    char* const end = end_of_xml_value(from, *quote, may_have_entities);
     if (!*end)
         return text_ended(end);
     *end = 0;
-    char* const text = quote + 1;
-    if (add(node_type::value, text, text + xml_decode_entities(text, text)) == none)
+    const char* const text_end = may_have_entities ? text + xml_decode_entities(text, text) : end;
+    if (add(node_type::value, text, text_end) == none)
         return syntax_error(end);
     return go_on(end + 1, state::tag);
 }
