@@ -160,7 +160,7 @@ static void acknowledge_setup(relay_entity& call) {
     if (call.routing.number_is_complete())
         return leg.send(sig_event_call_proc{media_selected(), leg.generates_tones()});
     leg.send(sig_event_setup_ack{.in_band_info = leg.generates_tones(), .media = media_selected()});
-    if (!leg.local.digit_count())
+    if (!leg.local.digit_count() && call.progress.is(relay_call_state::dialing))
         leg.play(tone::dial);
 }
 
@@ -175,11 +175,10 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
         acknowledge_setup(call);
     if (!route_call(call))
         return refuse_unrouted(call);
-    const bool answered = call.progress.is(relay_call_state::alerting) ||
-                          call.progress.is(relay_call_state::connected);
-    if (!at_once && !answered)
+    if (!at_once)
         acknowledge_setup(call);
-    await_digits(call);
+    if (!call.outgoing.has_call() && !call.outgoing.hook) // or its timer hasn't run yet
+        await_digits(call);
 }
 
 // ---- Further digits

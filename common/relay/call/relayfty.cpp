@@ -167,9 +167,11 @@ void relayfty_call::join(dtmffty_call& other) {
     here->hook = &theirs;
     there->hook = this;
     here->exchange(*there);
-    for (relay_entity* call : {&here->entity, &there->entity})
+    for (relay_entity* call : {&here->entity, &there->entity}) {
         if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
+        release_if_idle(*call); // its other leg has gone meanwhile
+    }
 }
 
 void relayfty_call::swap_sides() {

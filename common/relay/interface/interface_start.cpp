@@ -121,7 +121,7 @@ bool gk_interface_table::open_signaling(gk_interface& interface, const char* nam
         interface.sig_ = shared_signaling(gk_, *provider, *made);
         return true;
     }
-    // The stack goes on as it is, and doesn't tell its state again.
+    // The stack goes on as it is. It tells a registration again, but not that there is none.
     old->owns_sig_ = false;
     interface.sig_ = old->sig_;
     interface.alarm_ = std::exchange(old->alarm_, 0);
@@ -193,13 +193,9 @@ void gk_interface_table::start_registration(gk_interface& registration, const id
     const bool takes_over = old && old->features_ && old->provider() == registration.provider();
     registration.features_ =
         takes_over ? std::move(old->features_) : user_.new_fty_endpoint(registration);
-    if (!registration.features_)
-        return;
-    registration.features_->configure(
-        {wanted.group, wanted.hotline, wanted.hotline_delay, wanted.lock_exceptions});
-    // Feature codes that are switched on later have missed the registration.
-    if (const gk_registration* standing = registration.static_reg(); standing && !takes_over)
-        registration.features_->registered({standing->addr, standing->aliases});
+    if (registration.features_)
+        registration.features_->configure(
+            {wanted.group, wanted.hotline, wanted.hotline_delay, wanted.lock_exceptions});
 }
 
 } // namespace tarv_os

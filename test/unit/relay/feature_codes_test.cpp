@@ -117,6 +117,23 @@ TEST(feature_codes, a_call_that_is_picked_up_takes_the_place_of_the_one_for_the_
     EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
 }
 
+TEST(feature_codes, a_call_that_is_picked_up_when_the_phone_has_gone_leaves_nothing) {
+    phone_at_a_port rig;
+    const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*0#"));
+    phone->slow = true;
+    const fake_call_ptr request = rig.network.take_call(), own = rig.network.take_call();
+    ASSERT_TRUE(request && own);
+    own->answer();
+    own->hang_up();
+    const fake_call_ptr picked =
+        rig.network.offer(rig.relay.setup_to("20", event_list(fty_event_cp_pick_exe{})));
+    phone->finish_release();
+    for (const fake_call_ptr& each : {request, picked})
+        each->hang_up();
+    EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+    EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
+}
+
 TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_has_come) {
     phone_at_a_port rig;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("030"));
@@ -150,13 +167,14 @@ TEST(feature_codes, switched_on_at_a_registered_port_they_know_its_number) {
     rig.relay.update({"interface TEL1 - RAB1 !f /reg H323 /reg.addr 192.0.2.9 /reg.alias 20"});
     ras_event_registration_up up;
     alias_list_put_e164(up.alias, "20");
-    rig.network.send_bound(std::move(up));
+    rig.network.come_up(std::move(up));
     rig.network.take_call()->hang_up(); // the dummy call
 
     rig.relay.update(with_codes);
     const fake_call_ptr question = rig.network.take_call();
     ASSERT_TRUE(question);
     EXPECT_EQ(question->last<fty_event_diversion_interrogate>().served.number.digits(), "20");
+    EXPECT_FALSE(rig.network.take_call()) << "asked twice";
     question->hang_up();
 }
 

@@ -180,6 +180,12 @@ std::vector<fake_call_ptr> fake_signaling::open_calls() const {
     return open;
 }
 
+void fake_signaling::come_up(ras_event_registration_up up) {
+    registration_ = std::move(up);
+    send_bound(*registration_);
+    serial_queue_run();
+}
+
 void fake_signaling::serial_event(serial*, event& e) {
     if (e.is<ras_event_unregister>())
         send_bound(ras_event_unregister_confirm{});
@@ -193,8 +199,12 @@ void fake_signaling::serial_event(serial*, event& e) {
 // ---- The stack
 
 signaling* fake_stack::create_voip_signaling(const signaling_config& config) {
-    if (reuses_signalings && config.existing)
-        return config.existing;
+    if (reuses_signalings && config.existing) {
+        auto& old = static_cast<fake_signaling&>(*config.existing);
+        if (old.registration_)
+            old.send_bound(*old.registration_);
+        return &old;
+    }
     fake_signaling& made = *signalings.emplace_back(std::make_unique<fake_signaling>(config.name));
     made.config = config;
     made.bind(*config.user, config.context);

@@ -91,6 +91,9 @@ public:
     fake_call_ptr take_call(context_t reference = 0);
     std::vector<fake_call_ptr> open_calls() const; // the oldest first, without the listener
 
+    // It has registered outside. A signaling that is used again tells it again, as real ones do.
+    void come_up(ras_event_registration_up up);
+
     signaling_config config;
     std::vector<uint16_t> coders; // that the channels of its calls list; empty: they list none
     bool full = false;            // it makes no more calls
@@ -103,7 +106,9 @@ protected:
 
 private:
     friend class fake_call;
+    friend class fake_stack;
 
+    std::optional<ras_event_registration_up> registration_;
     std::map<const serial*, std::pair<uint64_t, fake_call_ptr>> calls_; // with their numbers
     uint64_t last_number_ = 0;
     std::multimap<context_t, fake_call_ptr> untaken_;
