@@ -154,6 +154,8 @@ class pbx_dialog_info {
 public:
     virtual void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) = 0;
     virtual void set_flags(uint32_t /*rights*/) {}
+    // Whether it wants to hear of a group's calls now; pbx_monitor::wish_changed when that changes.
+    virtual bool wants_calls() const { return true; }
     // All legs: it is for the observer to show no more of them than the rights allow.
     virtual void dialog_added(pbx_connector_api& leg, bool to_endpoint) = 0;
     virtual void dialog_deleted(pbx_connector_api& leg) = 0;

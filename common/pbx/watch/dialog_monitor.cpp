@@ -97,7 +97,10 @@ private:
 
     // ---- Calls at another system
 
-    event subscribe_facility() const override { return fty_event_dialog_info_subscribe{}; }
+    bool wants_members() const override { return info_.wants_calls(); }
+    event subscribe_facility() const override {
+        return fty_event_dialog_info_subscribe{.off = !info_.wants_calls()};
+    }
 
     void take_news(std::vector<event> facilities) override {
         for (const event& facility : facilities) {

@@ -1,5 +1,6 @@
 // Shows a subscriber the calls of his target as group indications (H.450.5), cut down to his
 // rights.
+#include "common/pbx/legs/facility_list.h"
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/users/number_plan.h"
@@ -21,6 +22,7 @@ uint32_t indicated_call_type(const pbx_connector_api& leg) {
 class dialog_subscription final : public subscription, pbx_dialog_info {
 public:
     void start() {
+        note_wish(leg()->setup().facilities);
         subscription::start(make_dialog_monitor(*leg()->user(), *this, request_of_call()));
     }
 
@@ -50,6 +52,16 @@ private:
         std::vector<const pbx_connector_api*> legs;
         std::optional<fty_event_cp_group_indication_on> shown;
     };
+
+    void note_wish(const std::vector<event>& facilities) {
+        if (const auto* wish = find_facility<fty_event_dialog_info_subscribe>(facilities))
+            wants_calls_ = !wish->off;
+    }
+    void take(const std::vector<event>& facilities) override {
+        note_wish(facilities);
+        wish_changed();
+    }
+    bool wants_calls() const override { return wants_calls_; }
 
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override {
         rights_ = rights;
@@ -153,6 +165,7 @@ private:
     }
 
     uint32_t rights_ = 0;
+    bool wants_calls_ = true;
     std::map<dialog_key, dialog> dialogs_;
     std::map<const pbx_connector_api*, watched_leg> watched_;
 };

@@ -121,7 +121,15 @@ void pbx_monitor::bind_group() {
     address_ = {.h323 = ucs2_text::from_utf8(group->name())};
     rights_ = group_rights_;
     group->add_info(*this);
+    wish_ = wants_members();
     report_state(true);
+    watch_members();
+}
+
+void pbx_monitor::watch_members() {
+    const named_ref<pbx_group> group = bound_.group;
+    if (!group || !wish_)
+        return;
     for (const auto& [number, member] : std::map(group->members()))
         if (bound_.group == group && !member.out)
             watch(*member.user);
@@ -140,6 +148,7 @@ bool pbx_monitor::forward() {
     offer.set_calling(leg);
     offer.set_called(request_.target);
     leg.state().set_call_state(call_message::x_setup);
+    wish_ = wants_members();
     if (pbx_.router().route(*owner_, leg, std::move(offer.setup), std::move(offer.facilities)))
         return true;
     unbind();
@@ -183,6 +192,7 @@ void pbx_monitor::on_connected(const sig_event_conn& conn) {
                                            : name->name,
                 .extra = conn.url};
     report_state(true);
+    wish_changed();
     if (leg_)
         take_news(std::move(facilities));
 }
@@ -223,6 +233,18 @@ void pbx_monitor::identity_changed() {
         bound_.user->watchers().watcher_changed(*this);
     if (bound_.user || bound_.group)
         target_changed();
+}
+
+void pbx_monitor::wish_changed() {
+    const bool wish = wants_members();
+    if ((leg_ && !leg_->state().was_connected()) || std::exchange(wish_, wish) == wish)
+        return;
+    if (leg_)
+        leg_->recv(sig_event_facility{.facilities = {{event_to_packet(subscribe_facility())}}});
+    else if (wish)
+        watch_members();
+    else if (bound_.group)
+        unwatch_all();
 }
 
 void pbx_monitor::set_rights(uint32_t rights) {

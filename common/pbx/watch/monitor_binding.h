@@ -28,6 +28,7 @@ public:
     void connect();
     void end();
     void set_groups(std::vector<std::string> groups); // of the user on whose behalf it watches
+    void wish_changed();                              // of its observer
 
     pbx_user* target_user() const { return bound_.user; } // null for a group, or one elsewhere
 
@@ -44,7 +45,8 @@ protected:
     virtual void report_rights() {}
     virtual void watch(pbx_user&) {} // the target, or a member of it
     virtual void unwatch(pbx_user&) {}
-    virtual void unwatch_all() {} // also what another system has told
+    virtual void unwatch_all() {}                       // also what another system has told
+    virtual bool wants_members() const { return true; } // of a group
     virtual event subscribe_facility() const { return {}; }
     virtual void take_news(std::vector<event> /*facilities*/) {} // from the other system
 
@@ -61,13 +63,17 @@ private:
     void target_ends() override { lose(); }
     void set_names() override;
     void owner_ends() override;
-    void member_added(pbx_user& member) override { watch(member); }
+    void member_added(pbx_user& member) override {
+        if (wish_)
+            watch(member);
+    }
     void member_removed(pbx_user& member) override { unwatch(member); }
 
     target look_up() const;
     target look_up_group(const std::string& name) const;
     void bind_user();
     void bind_group();
+    void watch_members();
     bool forward();
     std::vector<event> group_facilities() const;
     void on_forwarded(event& e);
@@ -87,6 +93,7 @@ private:
     forwarding_leg* leg_ = nullptr;
     endpoint_addr address_;
     uint32_t rights_ = 0;
+    bool wish_ = true; // that the group or the other system knows
     pbx_timer retry_timer_;
 };
 

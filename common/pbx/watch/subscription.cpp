@@ -66,6 +66,8 @@ bool subscription::intercept_recv(event& e) {
     const std::vector<event> facilities = fty_packets_to_events(carrier->facilities);
     if (is_from_pbx() && find_facility<fty_event_monitor_group>(facilities))
         monitor_->set_groups(groups_among(facilities));
+    if (monitor_) // his groups may have been the reason to see anything
+        take(facilities);
     return false;
 }
 

@@ -15,6 +15,8 @@ protected:
     void connect_or_release(const endpoint_addr& target, bool up, uint32_t rights);
     void tell_rights(uint32_t rights);
     void leg_ended(pbx_connector_api&) override { monitor_.reset(); }
+    virtual void take(const std::vector<event>& /*facilities*/) {} // what the subscriber says later
+    void wish_changed() { monitor_->wish_changed(); }
 
 private:
     bool intercept_recv(event& e) override;

@@ -56,6 +56,7 @@ struct watching_app final : pbx_presence_info,
         note(to_endpoint ? "+called" : "+calling");
     }
     void dialog_deleted(pbx_connector_api&) override { note("-call"); }
+    bool wants_calls() const override { return wish; }
     void im_session_added(pbx_im_session& offered) override {
         (session = &offered)->add_ep(*this);
         note(lib_string("chat(%s)", offered.remote().cn));
@@ -78,6 +79,7 @@ struct watching_app final : pbx_presence_info,
     }
 
     std::string notes;
+    bool wish = true;      // to hear of calls
     std::string last_word; // after which it drops its monitor
     monitor_handle monitor;
     pbx_connector_api* leg = nullptr;
@@ -233,6 +235,24 @@ TEST(pbx_watching, shows_a_group_to_its_active_members) {
     EXPECT_TRUE(lamp->closed());
 }
 
+TEST(pbx_watching, shows_a_group_while_that_is_wished) {
+    pbx_rig rig;
+    const pbx_phone anna = rig.add_phone("anna", "10", {"<grp name='sales' mode='active'/>"}),
+                    bob = rig.add_phone("bob", "20", {"<grp name='sales'/>"});
+    rig.add_phone("carl", "30");
+    const fake_call_ptr lamp =
+        ask_for(anna, ".sales", facility_list(fty_event_dialog_info_subscribe{.off = true}));
+    const fake_call_ptr call = bob.dial("30");
+    EXPECT_EQ(lamp->heard(), "SIG_CONN");
+    lamp->say_facility(fty_event_dialog_info_subscribe{});
+    lamp->say_facility(fty_event_dialog_info_subscribe{});
+    EXPECT_EQ(lamp->heard(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_ON)");
+    lamp->say_facility(fty_event_dialog_info_subscribe{.off = true});
+    EXPECT_EQ(lamp->heard(), "SIG_FACILITY(FTY_CP_GROUP_INDICATION_OFF)");
+    call->hang_up();
+    EXPECT_EQ(lamp->heard(), "");
+}
+
 TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
     pbx_rig rig;
     rig.put_user("anna", "10", {"<grp name='sales'/>"});
@@ -245,10 +265,12 @@ TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
     EXPECT_EQ(there->heard(),
               "SIG_SETUP(FTY_DIALOG_INFO_SUBSCRIBE FTY_MONITOR_GROUP FTY_NAME_IDENTIFICATION)");
     EXPECT_EQ(there->setup().source_email.utf8(), "anna");
+    app.wish = false;
     there->say(
         sig_event_conn{.facilities = event_to_packet(facility_list(fty_event_monitor_allow{5}))});
     there->say_facility(fty_event_cp_group_indication_on{
         .call_id{1}, .parked_calling = sig_party::from_text("99"), .sig_call_state = 0x84});
+    EXPECT_TRUE(there->last<fty_event_dialog_info_subscribe>().off);
     EXPECT_EQ(app.heard(), "up(70,5) +called");
     EXPECT_TRUE(app.leg->state().is_ringing() && app.leg->parties().remote.number.digits() == "99");
 
