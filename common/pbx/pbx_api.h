@@ -7,7 +7,7 @@
 //   registrar/  the VoIP interfaces, and who may register on them
 //   legs/       call legs (pbx_connector_api.h) and their intercepts
 //   routing/    where a call goes: diversions, forks, transfer, park, pickup, wake-up calls
-//   watch/      presence, dialog monitors, instant messages, and the rights that they need
+//   watch/      presence, dialog monitors, call completion, instant messages, and the rights for it
 //   trunk/      the object for a line to another network
 //   appshare/   meetings for application sharing, at outside services
 //   objects/    booleans, group indications, and the binding of further protocol stacks

@@ -10,7 +10,7 @@ static const bool registered = [] {
          {"client_gui", "client_gui_box", "client_gui_break", "client_gui_button",
           "client_gui_container", "client_gui_list", "client_gui_list_element", "client_gui_ruler",
           "client_gui_table", "client_gui_table_cell", "client_gui_table_row", "client_gui_text",
-          "dectdisplay_recent_upd", "pbx_client_im_message", "pbx_mobility_cc", "servlet_xslt"})
+          "dectdisplay_recent_upd", "pbx_client_im_message", "servlet_xslt"})
         mem_init(name, 0);
     // These live only while one event is handled.
     for (const char* name : {"appshare_event_close", "appshare_event_close_result",

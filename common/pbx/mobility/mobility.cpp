@@ -95,6 +95,7 @@ void pbx_mobility_user::close_calls() {
     leave_record();
     while (!calls_.empty())
         calls_.begin()->second->close_for_good();
+    cc_list_.tell(&pbx_mobility_cc::object_ends);
 }
 
 // ---- For the forks
@@ -130,6 +131,14 @@ void pbx_mobility_user::device_cmd(pbx_fork& fork, arguments args) {
     if (call && keys)
         for (const char key : std::string_view(keys))
             call->control().press(dtmf_digit(key));
+}
+
+cc_request_handle pbx_mobility_user::cc_request(const pbx_fork& fork, pbx_cc_info& requester,
+                                                bool no_reply) {
+    auto* made = new pbx_mobility_cc(requester);
+    cc_request_handle request(made);
+    cc_list_.add(*made);
+    return made->ask(fork, no_reply) ? std::move(request) : nullptr;
 }
 
 // ---- Calls to the object

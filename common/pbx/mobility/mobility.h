@@ -8,10 +8,12 @@
 //   mobility_legs.h     the legs that stand between the mobile and the other parties
 //   mobility_lines.h    which of them is active, held or waiting
 //   mobility_digits.h   what the mobile's keys mean
+//   mobility_cc.h       asks whether a mobile is free, for who waits for its user
 //   call_record.h       the account of a call
 #pragma once
 
 #include "common/pbx/mobility/mobility_call.h"
+#include "common/pbx/mobility/mobility_cc.h"
 #include "common/pbx/pbx_pseudo.h"
 
 namespace tarv_os {
@@ -45,6 +47,8 @@ private:
                            const ringing& how) override;
     pbx_connector_api* device_call(pbx_fork& fork, sig_event_setup setup) override;
     void device_cmd(pbx_fork& fork, arguments args) override;
+    cc_request_handle cc_request(const pbx_fork& fork, pbx_cc_info& requester,
+                                 bool no_reply) override;
 
     void config_changed() override; // forks know it by its name
     void leave_record();
@@ -57,6 +61,7 @@ private:
     named_ref<pbx_mobility> record_;
     std::map<uint64_t, std::unique_ptr<pbx_mobility_call>> calls_; // by their forks
     std::set<std::pair<const pbx_user*, uint64_t>> forks_by_owner_;
+    observer_list<pbx_mobility_cc> cc_list_;
     bool ending_ = false;
 };
 

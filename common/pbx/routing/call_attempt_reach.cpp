@@ -7,11 +7,11 @@
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
 #include "common/pbx/users/number_plan.h"
-#include "common/pbx/users/pbx_bool.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_forks.h"
 #include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_registrations.h"
+#include "common/pbx/watch/user_completions.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {
@@ -88,6 +88,9 @@ route_result call_attempt::reach(pbx_user& object, call_offer offer, branch on) 
             called_ = object.ref();
         return *taken;
     }
+    if (object.kind() == user_kind::user)
+        if (const auto taken = object.completions().take(caller(), offer))
+            return *taken;
     if (const auto diverted = follow_rule(object, diversion_kind::cfu, offer, on))
         return *diverted;
     return ring(object, std::move(offer), on);
@@ -229,10 +232,8 @@ bool call_attempt::ring_forks(pbx_user& user, const call_offer& offer, bool busy
                               bool phones_ring) {
     std::vector<delayed_fork> forks;
     for (const pbx_fork& fork : user.forks().all()) {
-        const fork_record& record = fork.record();
-        if (!record.off && (!busy || fork.mobility()) &&
-            record.condition.holds(bool_value(pbx_.booleans(), record.condition.name)))
-            forks.push_back({fork.id(), record.delay});
+        if (fork.is_on() && (!busy || fork.mobility()))
+            forks.push_back({fork.id(), fork.record().delay});
     }
     std::ranges::stable_sort(forks, {}, &delayed_fork::delay);
 

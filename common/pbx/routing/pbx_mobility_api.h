@@ -3,6 +3,7 @@
 
 #include "common/lib/command_line.h"
 #include "common/pbx/routing/call_router.h"
+#include "common/pbx/routing/pbx_cc_request.h"
 
 namespace tarv_os {
 
@@ -23,6 +24,10 @@ public:
     // A call of the fork's user, which is placed when the mobile answers. Gives his leg, or null.
     virtual pbx_connector_api* device_call(pbx_fork& fork, sig_event_setup setup) = 0;
     virtual void device_cmd(pbx_fork& fork, arguments args) = 0;
+    // When the fork's mobile is free or, if its user didn't answer, has been used. Null when its
+    // network can't be asked.
+    virtual cc_request_handle cc_request(const pbx_fork& fork, pbx_cc_info& requester,
+                                         bool no_reply) = 0;
 
 protected:
     ~pbx_mobility_api() = default;

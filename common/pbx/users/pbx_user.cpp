@@ -15,6 +15,7 @@
 #include "common/pbx/users/user_profiles.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_templates.h"
+#include "common/pbx/watch/user_completions.h"
 #include "common/pbx/watch/user_im.h"
 #include "common/pbx/watch/user_presence.h"
 #include "common/pbx/watch/user_watchers.h"
@@ -33,6 +34,7 @@ struct pbx_user::parts {
     group_peers peers{user};
     user_presence presence{user};
     user_watchers watchers{user};
+    user_completions completions{user};
     user_im im{user};
     user_object object{user};
 };
@@ -52,6 +54,7 @@ user_profiles& pbx_user::profiles() const { return parts_->profiles; }
 group_peers& pbx_user::peers() const { return parts_->peers; }
 user_presence& pbx_user::presence() const { return parts_->presence; }
 user_watchers& pbx_user::watchers() const { return parts_->watchers; }
+user_completions& pbx_user::completions() const { return parts_->completions; }
 user_im& pbx_user::im() const { return parts_->im; }
 
 const user_settings& pbx_user::settings() const { return templates().effective(); }
@@ -162,6 +165,7 @@ void pbx_user::state_changed() {
         return;
     presence().changed();
     peers().tell_changed(pbx_user_info::change::state);
+    completions().look_again();
 }
 
 // ---- The end
@@ -181,6 +185,7 @@ user_table::key_list pbx_user::end() {
         holder->user_ends(*this);
     }
     watchers().end();
+    completions().end();
     pbx_.registrations().release(*this);
     object().end();
     pbx_.wakeups().remove(*this);

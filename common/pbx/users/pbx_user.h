@@ -13,6 +13,7 @@ class group_peers;
 class pbx_api;
 class pbx_location;
 class user_calls;
+class user_completions;
 class user_forks;
 class user_identity;
 class user_im;
@@ -77,6 +78,7 @@ public:
     group_peers& peers() const;
     user_presence& presence() const;
     user_watchers& watchers() const;
+    user_completions& completions() const;
     user_im& im() const;
 
     void add_holder(pbx_user_holder& holder) { holders_.add(holder); }

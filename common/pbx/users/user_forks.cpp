@@ -2,6 +2,7 @@
 
 #include "common/lib/str.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/users/pbx_bool.h"
 #include "common/pbx/users/pbx_user.h"
 
 namespace tarv_os {
@@ -15,6 +16,11 @@ static bool is_same_fork(const fork_record& a, const fork_record& b) {
 // ---- One fork
 
 pbx_fork::pbx_fork(pbx_user& user) : user_(user), id_(++last_fork_id) {}
+
+bool pbx_fork::is_on() const {
+    const bool_condition& condition = record_.condition;
+    return !record_.off && condition.holds(bool_value(user_.pbx().booleans(), condition.name));
+}
 
 pbx_mobility_api* pbx_fork::mobility() const {
     return mobility_ ? mobility_->object() : nullptr;

@@ -4,6 +4,7 @@
 //   user_watchers.h    who may see how much of him
 //   monitor_binding.h  how a monitor finds its target, here or at another PBX
 //   service_calls.h    the same for phones, which ask by a call; subscription.h keeps such a call
+//   user_completions.h who waits until a user can be called again
 //   pbx_im_session.h   chats; user_im.h for who takes them
 #pragma once
 

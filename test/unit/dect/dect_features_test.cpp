@@ -168,9 +168,12 @@ TEST(dect_features, let_a_second_call_wait) {
 
 // Who was busy must hang up first, who wasn't there must phone first.
 TEST(dect_features, call_back_when_the_other_is_free) {
-    for (const bool busy : {true, false}) {
-        SCOPED_TRACE(busy);
-        feature_office rig(voip_protocol::sip);
+    for (const auto& [to_pbx, busy] : {std::pair(voip_protocol::h323, true),
+                                       {voip_protocol::h323, false},
+                                       {voip_protocol::sip, true},
+                                       {voip_protocol::sip, false}}) {
+        SCOPED_TRACE(lib_string("%u %u", static_cast<unsigned>(to_pbx), busy));
+        feature_office rig(to_pbx);
         rig.put_entry("bob", {{"h323", "bob"},
                               {"e164", "20"},
                               {"pbx", "<user/>"},

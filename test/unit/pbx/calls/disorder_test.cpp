@@ -22,6 +22,9 @@ public:
             change_user(user);
             phones_.push_back(rig_.register_phone(names[user]));
         }
+        rig_.put_user("mobility", "8", {"<pseudo type='mobility'/>"});
+        constexpr context_t unknown = 1000000;
+        phones_.push_back({phones_[0].on, unknown}); // a stranger's
     }
 
     void step() {
@@ -61,7 +64,7 @@ public:
         for (const fake_call_ptr& each : rig_.tones().open_calls())
             each->hang_up();
         observers_.clear();
-        serial_queue_run();
+        rig_.wait(3600); // the last request for completion
     }
 
 private:
@@ -90,6 +93,7 @@ private:
         };
 
         explicit meddler(pbx_disorder_players& players) : players(players) {}
+        ~meddler() { monitor.reset(); } // it may still hear of a leg that ends with that
         void told_of(pbx_connector_api& leg) {
             if (players.one_in(10))
                 pbx_connector_info::stop_observing();
@@ -157,7 +161,8 @@ private:
         for (const char* value :
              {"<cd type='cfu'><ep e164='#'/></cd>", "<cd type='cfb'><ep e164='#'/></cd>",
               "<cd type='cfnr'><ep e164='#'/></cd>", "<fork e164='#'/>",
-              "<fork e164='#' delay='2'/>", "<wakeup h='7' num='#' retry='1'/>"}) {
+              "<fork e164='#' delay='2'/>", "<fork e164='#' mobility='mobility'/>",
+              "<wakeup h='7' num='#' retry='1'/>"}) {
             std::string filled = value;
             if (one_in(4))
                 values.push_back(filled.replace(filled.find('#'), 1, any_number()));
@@ -202,14 +207,31 @@ private:
             facilities.emplace_back(fty_event_cp_pick_direct{wanted->ids().call});
         else if (one_in(8))
             facilities.emplace_back(fty_event_ct_setup{identity_});
-        const bool subscribes = facilities.empty() && one_in(10);
-        if (subscribes)
-            facilities.emplace_back(fty_event_dialog_info_subscribe{});
+        const bool has_media = !facilities.empty() || !one_in(6);
+        if (!has_media)
+            facilities.push_back(one_in(2) ? event(fty_event_dialog_info_subscribe{})
+                                           : any_word_on_completion());
         sig_event_setup setup = pbx_phone::setup_to(any_number(), std::move(facilities));
-        if (subscribes)
+        if (!has_media)
             setup.media = {};
         setup.sending_complete = one_in(2);
         one_of(phones_).dial(std::move(setup));
+    }
+
+    event any_word_on_completion() {
+        switch (below(8)) {
+        case 0:
+            return fty_event_cc_suspend{};
+        case 1:
+            return fty_event_cc_resume{};
+        case 2:
+            return fty_event_cc_cancel{};
+        case 3:
+            return fty_event_cc_exec_possible{};
+        default:
+            return fty_event_cc_request{
+                .no_reply = one_in(2), .party_a = any_party(), .retain_signalling = one_in(2)};
+        }
     }
 
     void phone_acts() {
@@ -219,7 +241,7 @@ private:
         fake_call& call = *one_of(calls);
         call.slow = one_in(4);
         const bool called = !call.events.empty() && call.events[0].is<sig_event_setup>();
-        switch (below(called ? 14 : 9)) {
+        switch (below(called ? 15 : 10)) {
         case 0:
             return call.hang_up(
                 pick({cause_normal, cause_user_busy, cause_no_answer, cause_no_circuit}));
@@ -246,6 +268,8 @@ private:
             call.press('1');
             return call.say(sig_event_channels{.media = app_media(channels_command::proposal)});
         case 9:
+            return call.say_facility(any_word_on_completion());
+        case 10:
             return call.say(sig_event_alert{.media = app_media(channels_command::select)});
         default:
             return call.answer();
@@ -289,9 +313,9 @@ private:
 } // namespace
 
 TEST(pbx_disorder, leaves_no_leg_and_no_user_busy) {
-    play_disorder<pbx_disorder_players>(300, 150,
-                                        {"pbx_connector", "call_attempt", "pbx_trunk_call",
-                                         "pbx_transfering", "pbx_dialtone", "pbx_parked",
-                                         "pbx_automatic_call", "pbx_bool_call", "pbx_bool_api_conn",
-                                         "pbx_gi_call", "pbx_gi_send"});
+    play_disorder<pbx_disorder_players>(
+        300, 150,
+        {"pbx_connector", "call_attempt", "pbx_trunk_call", "pbx_transfering", "pbx_dialtone",
+         "pbx_parked", "pbx_automatic_call", "pbx_bool_call", "pbx_bool_api_conn", "pbx_gi_call",
+         "pbx_gi_send", "pbx_cc_monitor", "pbx_mobility_cc", "pbx_mobility_call"});
 }

@@ -224,6 +224,9 @@ TEST(pbx_fork, mobility_object_is_asked_with_delay_and_busy_state) {
         }
         pbx_connector_api* device_call(pbx_fork&, sig_event_setup) override { return nullptr; }
         void device_cmd(pbx_fork&, arguments) override {}
+        cc_request_handle cc_request(const pbx_fork&, pbx_cc_info&, bool) override {
+            return nullptr;
+        }
     } object;
     office rig;
     rig.put_user("bob", "20",

@@ -1,0 +1,254 @@
+#include "common/pbx/watch/user_completions.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/pbx_timer.h"
+#include "common/pbx/routing/call_offer.h"
+#include "common/pbx/routing/pbx_mobility_api.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_forks.h"
+#include "common/pbx/users/user_registrations.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+// Null for a facility that changes no request.
+static const std::optional<call_identifier>* request_id_in(const event& facility) {
+    if (const auto* cancel = facility.as<fty_event_cc_cancel>())
+        return &cancel->call_id;
+    if (const auto* suspend = facility.as<fty_event_cc_suspend>())
+        return &suspend->call_id;
+    const auto* resume = facility.as<fty_event_cc_resume>();
+    return resume ? &resume->call_id : nullptr;
+}
+
+// One request. It speaks with the phone on the call by which that has asked. A phone that hasn't
+// kept it gets a new one.
+class pbx_cc_monitor final : public retirable, pbx_cc_info {
+public:
+    MEM_CLASS(pbx_cc_monitor, "pbx_cc_monitor")
+
+    pbx_cc_monitor(pbx_user& target, const pbx_connector_api& caller,
+                   const fty_event_cc_request& request)
+        : target_(target), asker_(caller.user() ? caller.user()->ref() : user_ref()),
+          party_(party_of(caller.parties().own)),
+          device_(caller.parties().device), news_{request.party_a, request.party_b, request.call_id,
+                                                  request.call_id.has_value()},
+          no_reply_(request.no_reply),
+          // Who doesn't say where he is can't be called.
+          keeps_call_(request.retain_signalling || request.party_a == sig_party()),
+          awaits_activity_(request.no_reply), settled_(target.pbx(), [this] { report(); }),
+          expiry_(target.pbx(), [this] { target_.completions().remove(*this); }) {}
+
+    void accept(pbx_connector_api& caller) {
+        speak_on(caller);
+        caller.xmit(sig_event_conn{.facilities = event_to_packet(facility_list(
+                                       fty_event_cc_request_result{.no_reply = no_reply_}))});
+    }
+
+    // The network of each of his mobiles tells whether that is busy.
+    void ask_mobiles() {
+        std::vector<uint64_t> forks;
+        for (const pbx_fork& fork : target_.forks().all())
+            if (fork.mobility() && fork.is_on())
+                forks.push_back(fork.id());
+        for (const uint64_t id : forks) {
+            pbx_fork* fork = ended_ ? nullptr : target_.forks().find(id);
+            pbx_mobility_api* object = fork ? fork->mobility() : nullptr;
+            if (cc_request_handle made =
+                    object ? object->cc_request(*fork, *this, no_reply_) : nullptr)
+                mobiles_.push_back(std::move(made));
+        }
+    }
+
+    void look_again() {
+        if (ended_)
+            return;
+        awaits_activity_ &= !target_.calls().busy() && !any_mobile(answer::possible);
+        if (step_ == step::watches && !awaits_activity_ && is_free())
+            settled_.start(1); // a transfer leaves him without a call for a moment
+    }
+
+    bool is_of(const pbx_connector_api& caller) const {
+        return asker_ == caller.user() && party_ == party_of(caller.parties().own);
+    }
+    bool has_call() const { return call_; }
+
+    // What the phone wants of its request now. False when that is another one.
+    bool take(const event& facility) {
+        const std::optional<call_identifier>* id = request_id_in(facility);
+        if (ended_ || !id || (*id && *id != news_.call_id))
+            return false;
+        if (facility.is<fty_event_cc_cancel>()) {
+            target_.completions().remove(*this);
+        } else if (facility.is<fty_event_cc_suspend>()) {
+            step_ = step::suspended;
+        } else {
+            step_ = step::watches;
+            look_again();
+        }
+        return true;
+    }
+
+    void end() {
+        ended_ = true;
+        settled_.stop();
+        expiry_.stop();
+        mobiles_.clear();
+        if (phone_call* call = std::exchange(call_, nullptr)) {
+            pbx_connector_api& leg = *call->leg();
+            call->remove();
+            leg.release();
+        }
+    }
+
+private:
+    struct phone_call final : pbx_intercept {
+        explicit phone_call(pbx_cc_monitor& monitor) : monitor(monitor) {}
+        bool intercept_recv(event& e) override {
+            monitor.hear(e);
+            return !e.is<sig_event_facility>();
+        }
+        void leg_ended(pbx_connector_api&) override { monitor.lose_call(); }
+
+        pbx_cc_monitor& monitor;
+    };
+
+    using answer = pbx_cc_request::answer;
+    enum class step : uint8_t { watches, told, suspended }; // the last: until the phone resumes
+
+    void cc_changed() override { look_again(); }
+
+    bool any_mobile(answer answered) const {
+        return std::ranges::any_of(
+            mobiles_, [&](const cc_request_handle& each) { return each->answered() == answered; });
+    }
+    // A mobile that is still to be used blocks nothing: he may have used another phone.
+    bool is_free() const {
+        return !target_.calls().busy() && (no_reply_ || !any_mobile(answer::accepted));
+    }
+
+    void report() {
+        if (step_ != step::watches || !is_free())
+            return;
+        step_ = step::told;
+        call_ ? call_->leg()->xmit_fty(news_) : call_phone();
+    }
+
+    // ---- The phone that has asked
+
+    void speak_on(pbx_connector_api& leg) {
+        phone_call& made = leg.intercepts().make<phone_call>(*this);
+        call_ = made.leg() ? &made : nullptr;
+    }
+
+    void call_phone() {
+        const pbx_registration* phone =
+            asker_ ? asker_->registrations().find_device(device_) : nullptr;
+        pbx_connector_api* leg =
+            phone ? target_.pbx().router().api_call(*phone,
+                                                    {.cgpn = news_.party_b.number,
+                                                     .cdpn = party_.number,
+                                                     .sending_complete = true,
+                                                     .source_email = news_.party_b.name,
+                                                     .dest_email = party_.name},
+                                                    facility_list(news_))
+                  : nullptr;
+        leg ? speak_on(*leg) : target_.completions().remove(*this);
+    }
+
+    void hear(event& e) {
+        if (const packet_list* carried = sig_facilities_of(e))
+            for (const event& facility : fty_packets_to_events(*carried))
+                take(facility);
+        if (e.is<sig_event_conn>() && call_) // it has heard
+            call_->leg()->release();
+    }
+
+    void lose_call() {
+        constexpr uint32_t longest_wait = 3600 * ticks_per_second;
+        call_ = nullptr;
+        if (keeps_call_ || step_ == step::told)
+            target_.completions().remove(*this);
+        else if (!ended_)
+            expiry_.start(longest_wait);
+    }
+
+    pbx_user& target_;
+    const user_ref asker_;
+    const sig_party party_;
+    const std::string device_;
+    const fty_event_cc_exec_possible news_;
+    const bool no_reply_;
+    const bool keeps_call_;
+    bool awaits_activity_; // who didn't answer must phone first
+    step step_ = step::watches;
+    bool ended_ = false;
+    phone_call* call_ = nullptr;
+    std::vector<cc_request_handle> mobiles_;
+    pbx_timer settled_;
+    pbx_timer expiry_;
+};
+
+// ---- All requests for one user
+
+user_completions::user_completions(pbx_user& user) : user_(user) {}
+
+user_completions::~user_completions() {
+    end();
+}
+
+void user_completions::end() {
+    while (!monitors_.empty())
+        remove(*monitors_.front());
+}
+
+void user_completions::remove(pbx_cc_monitor& ended) {
+    const auto found = std::ranges::find(monitors_, &ended, &std::unique_ptr<pbx_cc_monitor>::get);
+    if (found == monitors_.end())
+        return;
+    std::unique_ptr<pbx_cc_monitor> owned = std::move(*found);
+    monitors_.erase(found);
+    owned->end();
+    retire(std::move(owned));
+}
+
+void user_completions::look_again() {
+    for (const auto& monitor : monitors_)
+        monitor->look_again();
+}
+
+std::optional<route_result> user_completions::take(pbx_connector_api& caller,
+                                                   const call_offer& offer) {
+    if (offer.setup.media.channel || user_.ending())
+        return std::nullopt;
+    std::vector<pbx_cc_monitor*> of_caller;
+    for (const auto& monitor : monitors_)
+        if (monitor->is_of(caller))
+            of_caller.push_back(monitor.get());
+
+    if (const auto* request = find_facility<fty_event_cc_request>(offer.facilities)) {
+        for (pbx_cc_monitor* former : of_caller)
+            if (!former->has_call())
+                remove(*former);
+        pbx_cc_monitor& made =
+            *monitors_.emplace_back(std::make_unique<pbx_cc_monitor>(user_, caller, *request));
+        made.accept(caller);
+        if (!find_facility<fty_event_forked>(offer.facilities)) // else he is somebody's mobile
+            made.ask_mobiles();
+        made.look_again();
+        return route_result::placed();
+    }
+
+    const auto change = std::ranges::find_if(offer.facilities, request_id_in);
+    if (change == offer.facilities.end())
+        return std::nullopt;
+    bool known = false;
+    for (pbx_cc_monitor* monitor : of_caller)
+        known |= monitor->take(*change);
+    return route_result::refused(known ? cause_normal : cause_facility_rejected);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,148 @@
+// A phone asks to hear when a user who was busy or absent can be called again.
+#include "common/voip/fty_event.h"
+#include "test/unit/pbx/calls/office.h"
+
+using namespace tarv_os;
+
+namespace {
+
+enum class keeps_call : bool { no, yes };
+
+struct completion_office : office {
+    // The phone's own call for that, which has no media.
+    static sig_event_setup setup_without_media(const char* target, event facility) {
+        sig_event_setup setup = pbx_phone::setup_to(target, event_list(std::move(facility)));
+        setup.media = {};
+        return setup;
+    }
+    fake_call_ptr ask(const char* target, bool no_reply = false,
+                      keeps_call retain = keeps_call::yes) const {
+        return anna.dial(
+            setup_without_media(target, fty_event_cc_request{no_reply, sig_party::from_text("10"),
+                                                             sig_party::from_text(target), id,
+                                                             retain == keeps_call::yes}));
+    }
+    static std::string heard(const fake_call_ptr& request) { // a tick after the last change
+        run_for(1);
+        return request->heard();
+    }
+    void expect_nobody_waits() const {
+        for (const char* kind : {"pbx_cc_monitor", "pbx_mobility_cc", "pbx_connector_intern"})
+            EXPECT_TRUE(mem_client_count_is(kind, 0)) << kind;
+    }
+
+    const call_identifier id{1, 2, 3};
+    static constexpr const char* accepted = "SIG_CONN(FTY_CC_REQUEST_RESULT)";
+    static constexpr const char* possible = "SIG_FACILITY(FTY_CC_EXEC_POSSIBLE)";
+};
+
+} // namespace
+
+TEST(pbx_completion, waits_until_who_was_busy_is_free_and_who_was_absent_has_phoned) {
+    for (const bool no_reply : {false, true}) {
+        SCOPED_TRACE(no_reply);
+        completion_office rig;
+        conversation bobs_call;
+        if (!no_reply)
+            bobs_call = rig.connect(rig.bob, "30", rig.carol);
+        const fake_call_ptr request = rig.ask("20", no_reply);
+        EXPECT_EQ(rig.heard(request), rig.accepted);
+        EXPECT_FALSE(rig.bob.call());
+        if (no_reply)
+            bobs_call = rig.connect(rig.bob, "30", rig.carol);
+        EXPECT_EQ(rig.heard(request), "");
+        bobs_call.caller->hang_up();
+        EXPECT_EQ(rig.heard(request), rig.possible);
+        const auto& news = request->last<fty_event_cc_exec_possible>();
+        EXPECT_EQ(news.party_a.number.digits(), "10");
+        EXPECT_EQ(news.party_b.number.digits(), "20");
+        EXPECT_EQ(news.call_id, rig.id);
+
+        // Now Anna is busy herself.
+        request->say_facility(fty_event_cc_suspend{rig.id});
+        rig.connect(rig.bob, "30", rig.carol).caller->hang_up();
+        EXPECT_EQ(rig.heard(request), "");
+        request->say_facility(fty_event_cc_resume{.call_id = rig.id, .short_form = true});
+        EXPECT_EQ(rig.heard(request), rig.possible);
+        request->hang_up();
+        rig.expect_nobody_waits();
+    }
+}
+
+TEST(pbx_completion, ends_with_the_wish_or_the_user) {
+    completion_office rig;
+    const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
+    const fake_call_ptr cancelled = rig.ask("20"), lost = rig.ask("20");
+    cancelled->say_facility(fty_event_cc_cancel{.call_id = rig.id, .short_form = true});
+    EXPECT_TRUE(cancelled->is_over());
+    EXPECT_FALSE(lost->is_over());
+    rig.delete_entry("bob");
+    EXPECT_TRUE(lost->is_over());
+    rig.expect_nobody_waits();
+}
+
+TEST(pbx_completion, calls_a_phone_that_keeps_no_call) {
+    completion_office rig;
+    const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
+    for (int again = 0; again < 2; ++again) // it has forgotten the first request
+        rig.ask("20", false, keeps_call::no)->hang_up();
+    EXPECT_TRUE(mem_client_count_is("pbx_cc_monitor", 1));
+    bobs_call.caller->hang_up();
+    run_for(1);
+    const fake_call_ptr told = rig.anna.call();
+    ASSERT_TRUE(told);
+    EXPECT_EQ(told->heard(), "SIG_SETUP(FTY_CC_EXEC_POSSIBLE)");
+    EXPECT_EQ(told->setup().cdpn.digits(), "10");
+    EXPECT_EQ(told->setup().cgpn.digits(), "20");
+    EXPECT_EQ(told->setup().media.channel, 0);
+
+    // She is busy herself, and says later that she isn't any more.
+    told->say_facility(fty_event_cc_suspend{rig.id});
+    told->say(sig_event_conn{});
+    EXPECT_TRUE(told->is_over());
+    const auto say = [&](event change) {
+        return rig.anna.dial(rig.setup_without_media("20", std::move(change)))->cause();
+    };
+    EXPECT_EQ(say(fty_event_cc_resume{.call_id = call_identifier{9}, .short_form = true}),
+              cause_facility_rejected);
+    EXPECT_EQ(say(fty_event_cc_resume{.call_id = rig.id, .short_form = true}), cause_normal);
+    run_for(1);
+    const fake_call_ptr told_again = rig.anna.call();
+    ASSERT_TRUE(told_again);
+    told_again->hang_up();
+    rig.expect_nobody_waits();
+
+    rig.ask("20", true, keeps_call::no)->hang_up();
+    rig.wait(3600);
+    rig.expect_nobody_waits();
+}
+
+TEST(pbx_completion, asks_the_network_of_a_mobile_and_what_is_not_served_here) {
+    completion_office rig;
+    const pbx_phone line = rig.add_gateway();
+    rig.put_user("mob", "8", {"<pseudo type='mobility'/>"});
+    rig.put_user("bob", "20", {"<fork e164='0171' mobility='mob'/>"});
+    const fake_call_ptr request = rig.ask("20"), asked = line.call();
+    ASSERT_TRUE(asked);
+    EXPECT_EQ(asked->setup().cdpn.digits(), "0171");
+    EXPECT_EQ(asked->last<fty_event_cc_request>().party_a.number.digits(), "20");
+    EXPECT_EQ(rig.heard(request), std::string(rig.accepted) + " " + rig.possible);
+
+    // From its answer on the mobile is busy.
+    asked->say(sig_event_conn{});
+    request->say_facility(fty_event_cc_resume{.call_id = rig.id, .short_form = true});
+    EXPECT_EQ(rig.heard(request), "");
+    asked->say_facility(fty_event_cc_exec_possible{});
+    EXPECT_EQ(rig.heard(request), rig.possible);
+    rig.delete_entry("mob");
+    EXPECT_TRUE(asked->is_over());
+    request->hang_up();
+    rig.expect_nobody_waits();
+
+    const fake_call_ptr outside = rig.ask("0555"), passed = line.call();
+    ASSERT_TRUE(passed);
+    EXPECT_EQ(passed->last<fty_event_cc_request>().party_b.number.digits(), "0555");
+    passed->say(sig_event_conn{});
+    passed->say_facility(fty_event_cc_exec_possible{});
+    EXPECT_EQ(outside->heard(), std::string("SIG_CONN ") + rig.possible);
+}
