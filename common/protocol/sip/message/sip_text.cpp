@@ -88,7 +88,8 @@ static size_t find_line_end(std::string_view text) {
     constexpr size_t stretch = 128;
     for (size_t at = 0; at < text.size(); at += stretch) {
         const std::string_view part = text.substr(at, stretch);
-        if (const size_t end = std::min(part.find('\r'), part.find('\n')); end != part.npos)
+        const size_t cr = part.find('\r');
+        if (const size_t end = std::min(cr, part.substr(0, cr).find('\n')); end != part.npos)
             return at + end;
     }
     return text.size();

@@ -36,15 +36,20 @@ static sip_scheme scheme_named(std::string_view name) {
 // ---- SIP_URI
 
 bool SIP_URI::parse(str::view text) {
-    // The text may be one of our own.
-    const std::string copy = str::copy(up_to_zero(text), sip_header_limit);
-    *this = {};
-    std::string_view rest = copy;
+    SIP_URI parsed; // the text may be one of our own
+    const bool sound = parsed.read(text);
+    *this = std::move(parsed);
+    return sound;
+}
+
+bool SIP_URI::read(std::string_view text) {
+    text = up_to_zero(text).substr(0, sip_header_limit);
+    std::string_view rest = text;
     if (const auto parts = sip_split_name_addr(rest)) {
         display_name = sip_trim(parts->display_name, " \t", sip_quotes::remove);
         rest = parts->uri;
     }
-    if (copy.empty())
+    if (text.empty())
         return false;
     const std::string_view first = sip_next_token(rest, ":").value_or("");
     scheme = rest.empty() ? sip_scheme::none : scheme_named(first);

@@ -19,7 +19,7 @@ struct sip_number_options {
 class SIP_URI {
 public:
     SIP_URI() = default;
-    explicit SIP_URI(str::view text) { parse(text); }
+    explicit SIP_URI(str::view text) { read(text); }
     bool parse(str::view text); // false when there is no address in it
 
     bool is_sip() const { return scheme == sip_scheme::sip || scheme == sip_scheme::sips; }
@@ -53,6 +53,7 @@ public:
     std::string reason, replaces;
 
 private:
+    bool read(std::string_view text);
     void read_parameter(std::string_view parameter);
     void read_header(std::string_view header);
     void read_address(std::string_view address);
