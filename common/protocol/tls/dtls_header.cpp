@@ -3,7 +3,7 @@
 namespace tarv_os {
 
 bool dtls_record_header::look(const packet& datagram) {
-    std::array<uint8_t, size> bytes;
+    std::array<uint8_t, size> bytes{};
     byte_reader in(byte_view(bytes).first(datagram.look_head(bytes.data(), size)));
     return in.u8(type) && in.u16(version) && in.u16(epoch) && in.u48(sequence) && in.u16(length) &&
            length <= datagram.length() - size;
@@ -16,7 +16,7 @@ void dtls_record_header::put_head(packet& body) const {
 }
 
 bool dtls_fragment_header::get_head(packet& record) {
-    std::array<uint8_t, size> bytes;
+    std::array<uint8_t, size> bytes{};
     byte_reader in(byte_view(bytes).first(record.get_head(bytes.data(), size)));
     uint8_t type_number = 0;
     if (!in.u8(type_number))

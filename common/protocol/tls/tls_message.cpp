@@ -9,7 +9,7 @@ namespace tarv_os {
 // ---- Headers
 
 bool tls_record_header::look(const packet& record) {
-    std::array<uint8_t, size> bytes;
+    std::array<uint8_t, size> bytes{};
     byte_reader in(byte_view(bytes).first(record.look_head(bytes.data(), size)));
     uint8_t type_number = 0;
     if (!in.u8(type_number))
@@ -25,7 +25,7 @@ void tls_record_header::put_head(packet& body) const {
 }
 
 bool tls_handshake_header::look(const packet& message) {
-    std::array<uint8_t, size> bytes;
+    std::array<uint8_t, size> bytes{};
     byte_reader in(byte_view(bytes).first(message.look_head(bytes.data(), size)));
     uint8_t type_number = 0;
     if (!in.u8(type_number))
@@ -85,7 +85,7 @@ packet tls_write_alert(tls_alert alert) {
 }
 
 bool tls_read_alert(const packet& body, tls_alert& alert, tls_alert_severity& level) {
-    std::array<uint8_t, 2> bytes;
+    std::array<uint8_t, 2> bytes{};
     if (body.look_head(bytes.data(), 2) != 2)
         return false;
     level = static_cast<tls_alert_severity>(bytes[0]);
@@ -126,7 +126,7 @@ packet tls_write_value(packet value) {
 }
 
 bool tls_read_value(packet& body) {
-    std::array<uint8_t, 2> bytes;
+    std::array<uint8_t, 2> bytes{};
     byte_reader in(byte_view(bytes).first(body.get_head(bytes.data(), bytes.size())));
     uint16_t length = 0;
     return in.u16(length) && length == body.length();
