@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/os/command_events.h"
-#include "common/os/event.h"
+#include "common/os/module.h"
 
 namespace tarv_os {
 

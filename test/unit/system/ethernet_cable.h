@@ -2,6 +2,7 @@
 #pragma once
 
 #include "test/unit/protocol/inet/ip_rig.h"
+#include "test/unit/rig/memory/memory_network.h"
 
 namespace tarv_os {
 

@@ -5,6 +5,8 @@
 #include "common/dect/protocol/dect_message.h"
 #include "test/unit/rig/dect/dect_master_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 struct dect_call_rig : dect_master_rig {
