@@ -4,6 +4,8 @@
 #include "common/lib/list.h"
 #include "common/pbx/record/user_record.h"
 
+#include <map>
+
 namespace tarv_os {
 
 // What isn't set stays as it is; an empty text or list clears.
