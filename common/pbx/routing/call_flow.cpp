@@ -47,13 +47,15 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
     call_attempt* attempt = call_attempt::of(caller);
     if (attempt && e.is<sig_event_call_proc, sig_event_alert>())
         attempt->dependent_proceeds();
-    const bool from_phone = leg.user() && leg.user()->kind() == user_kind::user;
-    if (caller.state().was_connected() ||
-        (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()))
+    if (caller.state().was_connected())
         return;
 
     call_media& media = *sig_media_of(e);
     admit_early_media(leg, caller, media);
+    // A phone's call proceeds at once. That is news only with its media, which it may not repeat.
+    const bool from_phone = leg.user() && leg.user()->kind() == user_kind::user;
+    if (from_phone && !media.channels && e.is<sig_event_setup_ack, sig_event_call_proc>())
+        return;
     if (e.is<sig_event_progress>() || caller.state().code() < leg.state().code())
         caller.xmit(std::move(e));
     else if (media.channels) // all that is news

@@ -146,9 +146,9 @@ void h323_rig::note(std::string_view name) {
 }
 
 std::optional<ras_message> h323_rig::note_ras(const packet& octets, const char* form) {
-    static constexpr const char* names[] = {"GRQ", "GCF", "GRJ", "RRQ", "RCF", "RRJ",
-                                            "URQ", "UCF", "ARQ", "ACF", "ARJ", "BRQ",
-                                            "BCF", "DRQ", "DCF", "IRQ", "IRR", "DATA"};
+    static constexpr const char* names[] = {"GRQ", "GCF", "GRJ", "RRQ", "RCF", "RRJ", "URQ",
+                                            "UCF", "ARQ", "ACF", "ARJ", "BRQ", "BCF", "DRQ",
+                                            "DCF", "DRJ", "IRQ", "IRR", "DATA"};
     auto message = ras_message::decode(octets, ras_message::room::as_needed, false);
     note(lib_vstring(form, pack_values(message ? names[message->body.index()] : "?")));
     if (message)

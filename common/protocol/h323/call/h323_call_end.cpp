@@ -92,7 +92,8 @@ h323_call::verdict h323_basic_call::in_disconnect_indication(call_input& in) {
 h323_call::verdict h323_basic_call::in_release_wait(call_input& in) {
     if (in.is_release())
         return defer(in);
-    if (!in.is<sig_event_end_session, sig_event_timeout, sig_event_ll_disc>())
+    if (!in.is<sig_event_end_session, sig_event_timeout, sig_event_ll_disc>() &&
+        !in.is(q931_type::release_complete)) // from one who no longer answers in H.245
         return facilities(in);
     admission().send_drq();
     return h323_call_state::disengage;

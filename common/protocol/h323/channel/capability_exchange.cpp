@@ -8,10 +8,15 @@ using capability_kind = h245_capability::kind;
 
 // ---- The own sets
 
-h245_capability_set capability_exchange::count(h245_capability_set set) {
-    set.sequence = sequence_++;
+void capability_exchange::count_as(uint8_t number) {
+    last_number_ = number;
     ++tcs_ack_;
     own_sent_ = true;
+}
+
+h245_capability_set capability_exchange::count(h245_capability_set set) {
+    set.sequence = last_number_ ? *last_number_ + 1 : 0;
+    count_as(set.sequence);
     return set;
 }
 
@@ -39,9 +44,19 @@ void capability_exchange::send_tcs(const channels& own, bool h235_media) {
     transport_.send(count(std::move(set)));
 }
 
-void capability_exchange::passed_on(uint8_t sequence) {
-    count({});
-    sequence_ = sequence;
+// It keeps its number, unless the one before had that: the peer would take it for a repetition.
+packet capability_exchange::pass_on(packet set) {
+    constexpr size_t place_of_number = 2;
+    const auto number = static_cast<uint8_t>(h245_tag::on(set).number);
+    const bool repeats = number == last_number_;
+    count_as(number + repeats);
+    if (!repeats)
+        return set;
+    std::string octets = set.bytes_only().str();
+    octets.at(place_of_number) = static_cast<char>(number + 1);
+    packet renumbered(octets);
+    renumbered.set_sort_key(set.sort_key());
+    return renumbered;
 }
 
 // ---- The peer's

@@ -16,7 +16,7 @@ public:
     void send_tcs(const channels& own, bool h235_media);
     void send_empty_tcs() { transport_.send(count({})); }
     void send_empty_tcs_first() { transport_.send_first(count({})); }
-    void passed_on(uint8_t sequence); // the other leg's set was sent
+    packet pass_on(packet set); // of the other leg's peer; it is the result that goes out
     void acknowledged(int sets = 1) { tcs_ack_ = std::max(tcs_ack_ - sets, 0); }
     int unacknowledged() const { return tcs_ack_; }
 
@@ -44,10 +44,11 @@ public:
 
 private:
     h245_capability_set count(h245_capability_set set);
+    void count_as(uint8_t number);
     void read_fax(const h245_capability& entry);
 
     h245_transport& transport_;
-    uint8_t sequence_ = 0;
+    std::optional<uint8_t> last_number_;
     int tcs_ack_ = 0;
     bool own_sent_ = false;
 

@@ -52,6 +52,7 @@ struct h323_peer_media {
     void note(const h323_media_message& received); // the channel does that once there is one
 
     call_media offer; // of its SETUP, until the channel takes it
+    bool connected = false;
     bool efc = false;
     bool tunneling = false;
     ip_addr h245_addr;

@@ -85,7 +85,8 @@ call_media h323_channel::message_received(h323_media_message message) {
             fast_connect_.drop_late_answer(message);
         }
     }
-    // After a FACILITY the call logic has just heard of it.
+    // After a FACILITY the call logic has just heard of it, and would offer it to the other leg
+    // twice.
     if (session_.is_aside() && fast_connect_.has_proposal() && sends_setup_ &&
         message.in != h323_media_message::carrier::facility)
         result = fast_connect_.proposal();
@@ -107,13 +108,22 @@ void h323_channel::h245_address() {
     const h323_media_settings settings = call_.media_settings();
     if (peer->tunneling && settings.tunneling) {
         session_.transport.use_tunnel();
-    } else if (!peer->tunneling && peer->h245_port && !ip_addr_is_any(peer->h245_addr) &&
-               !settings.plain_peer && !session_.is_aside()) {
+    } else if (peer->h245_port && !ip_addr_is_any(peer->h245_addr) && !settings.plain_peer &&
+               !session_.is_aside()) {
         if (session_.transport.connect({peer->h245_addr, peer->h245_port}) &&
             session_.where() == phase::waiting)
             agree(phase::connecting);
     }
     h245_up();
+}
+
+// A called peer has no address of ours. If it answers without H.245, that is not going to come.
+bool h323_channel::lacks_h245() const {
+    const h323_peer_media* peer = call_.peer_media();
+    const h323_media_settings settings = call_.media_settings();
+    return sends_setup_ && state_ == state::agreeing && peer && peer->connected &&
+           !(peer->tunneling && settings.tunneling) && (!peer->h245_port || settings.plain_peer) &&
+           !session_.has_efc() && !session_.transport.is_up() && !session_.transport.connection();
 }
 
 void h323_channel::h245_up() {

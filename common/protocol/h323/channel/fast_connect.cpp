@@ -11,9 +11,10 @@ fast_start_rules fast_connect::rules() const {
             .trace = trace_};
 }
 
+// The caller announces it with his fast start; the called side needs none to take part.
 bool fast_connect::efc_allowed() const {
     const h323_media_settings settings = call_.media_settings();
-    return settings.fast_start && settings.tunneling && !settings.no_efc;
+    return (settings.fast_start || setup_received_) && settings.tunneling && !settings.no_efc;
 }
 
 // Settles how the media of a proposal and its answer are protected. False: the call ends.
@@ -120,7 +121,7 @@ call_media fast_connect::take_transit_answer(packet_list elements) {
     if (elements.empty())
         return {.channels = packet_from_type(type), .command = channels_command::select};
     channel_numbers opened;
-    channels answer = read_answer(elements, opened, rules());
+    channels answer = peer_ = read_answer(elements, opened, rules());
     session_.media.note(opened);
     const auto audio = std::ranges::find_if(answer.coders, [](const coder_entry& entry) {
         return entry.coder != coder::h264 && entry.coder != coder::dtmf;
@@ -137,6 +138,11 @@ call_media fast_connect::take_transit_answer(packet_list elements) {
     return {.channels = answer.encode_as(type),
             .command = channels_command::select,
             .faststart = std::move(elements)};
+}
+
+void fast_connect::resume_answer() {
+    session_.media.adopt(adopt_answer(peer_, local_.own()), {});
+    running_.media_update(&peer_, running_media::cause::answer);
 }
 
 // The media of the SETUP have moved since, and H.245 is going to find the new ones.

@@ -38,6 +38,9 @@ public:
     // What another channel has to know of the peer to be joined with this one.
     enum class stage : uint8_t { unused, before_setup, in_call };
     channel_event_unpause_done describe_peer(stage reached);
+    // What the peer has answered, when nothing can change that any more.
+    const channels& answer() const { return peer_; }
+    void resume_answer();
 
     // ---- Extended fast connect: extended_fast_connect.cpp
 

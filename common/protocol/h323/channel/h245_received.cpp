@@ -69,6 +69,8 @@ void h245_session::receive_in_pause(const h245_message& message) {
         media.recv_olc_reject(refused->number);
     } else if (const auto* closed = std::get_if<h245_close_ack>(&message)) {
         media.recv_clc_ack(closed->number);
+    } else if (const auto* request = std::get_if<h245_determination>(&message)) {
+        h245_dispatch(*request);
     } else {
         receive_always(message);
     }
@@ -99,7 +101,7 @@ void h245_session::transit_filter(packet messages) {
         packet rest = messages.take_next();
         const h245_tag tag = h245_tag::on(messages);
         if (tag.kind == h245_tag::capability_set)
-            capabilities_.passed_on(static_cast<uint8_t>(tag.number));
+            messages = capabilities_.pass_on(std::move(messages));
         media.relayed_out(tag);
         transport.send(std::exchange(messages, std::move(rest)));
     }

@@ -103,6 +103,7 @@ private:
     h323_media_message complete_message(h323_media_message message);
     void h245_address();
     void h245_up();
+    bool lacks_h245() const;
     void h245_arrived(packet_list messages);
     void h245_recv(packet_list messages);
 
@@ -114,7 +115,7 @@ private:
     void unpause_done(channel_event_unpause_done& e);
     void take_descriptor(const packet& descriptor);
     void pause_progress();
-    void describe_media();
+    channel_event_unpause_done describe_media();
 
     // restart.cpp
     void unpause_continue();

@@ -9,7 +9,8 @@ void h323_channel::unpause_continue() {
         state_ = state::starting;
 
     const channels_type type = local_.own().type;
-    local_.follow(type);
+    const bool between_h323 = type == channels_type::h323 || type == channels_type::h323efc;
+    local_.follow(between_h323 && lacks_h245() ? channels_type::remote : type);
     if (local_.is_local())
         return local_restart();
     if (local_.negotiates())
@@ -84,7 +85,7 @@ void h323_channel::finish_local_restart() {
     if (!session_.has_efc()) {
         fast_connect_.forget_proposal();
         agree(phase::opening);
-        return h245_address();
+        return lacks_h245() ? fast_connect_.resume_answer() : h245_address();
     }
     agree(phase::aside);
     fast_connect_.restart(command);

@@ -87,22 +87,25 @@ void h323_channel::take_descriptor(const packet& descriptor) {
 
 void h323_channel::pause_progress() {
     if (local_.mode() != media_mode::start || !(unpause_.started || unpause_.done) ||
-        !session_.is_down() || !media_close())
+        !(session_.is_down() || lacks_h245()) || !media_close())
         return;
     if (std::exchange(unpause_.started, false))
-        describe_media();
+        send_bound(describe_media());
     if (std::exchange(unpause_.done, false))
         unpause_continue();
 }
 
-void h323_channel::describe_media() {
+// The other leg speaks for a peer without H.245.
+channel_event_unpause_done h323_channel::describe_media() {
     using stage = fast_connect::stage;
+    if (lacks_h245())
+        return {unpause_.peer_ref, fast_connect_.answer().encode_as(channels_type::remote)};
     channel_event_unpause_done description = fast_connect_.describe_peer(
         state_ == state::start                      ? stage::unused
         : state_ == state::starting && sends_setup_ ? stage::before_setup
                                                     : stage::in_call);
     description.ref = unpause_.peer_ref;
-    send_bound(std::move(description));
+    return description;
 }
 
 } // namespace tarv_os

@@ -301,6 +301,15 @@ struct form<ras::disengage_confirm> : form_without_values {
 };
 
 template <>
+struct form<ras::disengage_reject> {
+    static constexpr auto& m = RasMessage.disengageReject;
+    static void put(asn1_context& c, const ras::disengage_reject&) {
+        m.rejectReason.put_int(c, DisengageReject::notRegistered);
+    }
+    static void get(asn1_context&, ras::disengage_reject&) {}
+};
+
+template <>
 struct form<ras::info_request> {
     static constexpr auto& m = RasMessage.infoRequest;
     static void put(asn1_context& c, const ras::info_request& irq) {

@@ -122,6 +122,8 @@ struct disengage_request {
 
 struct disengage_confirm {};
 
+struct disengage_reject {};
+
 struct info_request {
     packet own_data;
     transport_address reply_address;
@@ -147,7 +149,7 @@ using ras_body =
                  ras::unregistration_request, ras::unregistration_confirm, ras::admission_request,
                  ras::admission_confirm, ras::admission_reject, ras::bandwidth_request,
                  ras::bandwidth_confirm, ras::disengage_request, ras::disengage_confirm,
-                 ras::info_request, ras::info_response, ras::vendor_message>;
+                 ras::disengage_reject, ras::info_request, ras::info_response, ras::vendor_message>;
 
 // Signed, unless it belongs to the discovery, which has no tokens. None when it can't be written.
 packet ras_encode(uint16_t number, const ras_body& body, const h235_credentials& credentials = {},

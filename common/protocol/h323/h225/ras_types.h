@@ -311,13 +311,14 @@ struct DisengageRequest : Numbered {
 
 // The published type has its nonStandardData in the root. Nobody here sends or handles it.
 struct DisengageReject : Numbered {
+    enum { notRegistered };
     using Numbered::Numbered;
     asn1_choice rejectReason{this, "rejectReason", 2, extensible};
+    NonStandardParameter nonStandardData{optional(), "nonStandardData"};
     asn1_extension_marker more{this};
-    asn1_unknown altGKInfo{this};
-    NonStandardParameter nonStandardData{this, "nonStandardData"};
-    asn1_unknown tokens{this};
+    asn1_unknown alternates_and_tokens{this, 2};
     CryptoTokens cryptoTokens{this};
+    asn1_unknown integrityCheckValue{this};
 };
 
 // ---- Information

@@ -88,10 +88,8 @@ void h323_calls::receive_without_call(h323_socket& connection, const q931_messag
     if (const packet octets = facility.user_user())
         element = user_user_decode(octets, generic_layout::published,
                                    owner_.provider().options().h225_trace);
-    const bool carries_ras = element && element->ras;
-    if (!carries_ras || facility.has(q931_ie::facility))
-        owner_.send_bound(call_independent_facility(facility));
-    if (carries_ras)
+    owner_.send_bound(call_independent_facility(facility));
+    if (element && element->ras)
         owner_.receive_ras(connection, element->ras);
 }
 

@@ -16,7 +16,7 @@ public:
     void repeat(uint16_t number);
     void drop(uint16_t number, const h323_call& call);
 
-    void on_answer(const ras_message& answer); // ACF, ARJ or DCF
+    void on_answer(const ras_message& answer); // ACF, ARJ, DCF or DRJ
 
 private:
     struct pending {

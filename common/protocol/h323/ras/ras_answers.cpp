@@ -25,7 +25,8 @@ void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
         return;
     if (!is_one_of<gatekeeper_confirm, gatekeeper_reject>(*message) && !message->proves(key))
         return;
-    if (is_one_of<admission_confirm, admission_reject, disengage_confirm>(*message))
+    if (is_one_of<admission_confirm, admission_reject, disengage_confirm, disengage_reject>(
+            *message))
         admission_.on_answer(*message);
     else if (!is_one_of<unregistration_request, disengage_request, info_request, vendor_message>(
                  *message))
@@ -65,7 +66,7 @@ void ras_endpoint::on_answer(const ras_message& answer) {
 // One that only looks for gatekeepers goes on asking.
 void ras_endpoint::on_gcf(const ras::gatekeeper_confirm& gcf) {
     const h323_settings& settings = owner_.settings();
-    if (settings.registers() && !settings.key.empty() && !gcf.wants_password)
+    if (settings.registers() && !owner_.key().empty() && !gcf.wants_password)
         return;
     link_.redirect(gcf.ras_address);
     if (!settings.registers())
@@ -81,6 +82,7 @@ bool ras_endpoint::try_alternate(const std::optional<alternate_gatekeeper>& alte
     if (!alternate || redirections_ >= max_redirections)
         return false;
     request_.answered();
+    owner_.forget_old_key();
     ++redirections_;
     link_.redirect(alternate->address);
     if (!owner_.settings().has(voip_option::redirect_without_gk_id)) {
@@ -112,6 +114,7 @@ void ras_endpoint::take_registration(const ras::registration_confirm& rcf) {
     state_ = state::registered;
 
     settings.own_peer = is_own_make(rcf.maker);
+    link_.registered();
     std::optional<vendor_block> block = vendor_block::decode(rcf.own_data);
     const uint32_t granted = block ? block->features : 0;
     vendor_.begin(granted);

@@ -30,10 +30,14 @@ void ras_link::open() {
 void ras_link::aim_at(const ip_addr& configured) {
     const uint16_t port = owner_.settings().peer_port;
     searching_ = ip_addr_is_any(configured);
-    gatekeeper_ =
-        searching_
-            ? ras_discovery_address
-            : transport_address{configured, port ? port : owner_.provider().options().ras_port};
+    redirect(searching_ ? ras_discovery_address
+                        : transport_address{configured,
+                                            port ? port : owner_.provider().options().ras_port});
+}
+
+void ras_link::redirect(const transport_address& to) {
+    gatekeeper_ = to;
+    has_registered_ = false;
 }
 
 void ras_link::ask_local_address() {
@@ -84,10 +88,16 @@ ucs2_text ras_link::own_name() const {
     return ucs2_text::from_utf8(kernel::get_serial_number());
 }
 
+// H.235.1 wants the identifier from the gatekeeper as soon as there is one. The own make goes by
+// the name all the time.
+ucs2_text ras_link::sender_id() const {
+    return has_registered_ && !owner_.settings().own_peer ? endpoint_id : own_name();
+}
+
 packet ras_link::encode(uint16_t number, const ras_body& body) const {
     h235_credentials credentials;
     if (const auto& key = owner_.key(); !key.empty())
-        credentials = {octets(key.view()), own_name(), gatekeeper_id()};
+        credentials = {octets(key.view()), sender_id(), gatekeeper_id()};
     return ras_encode(number, body, credentials, owner_.provider().options().ras_trace);
 }
 

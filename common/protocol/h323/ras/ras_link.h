@@ -21,7 +21,8 @@ public:
     void open();
     // No address stands for any gatekeeper that hears a multicast.
     void aim_at(const ip_addr& configured);
-    void redirect(const transport_address& to) { gatekeeper_ = to; }
+    void redirect(const transport_address& to);
+    void registered() { has_registered_ = true; } // until it aims at another
     void ask_local_address();
     void bind(); // ends with the socket's SOCKET_CONNECT_COMPLETE, or ras_event_link_ready
 
@@ -56,6 +57,7 @@ private:
     socket_provider* sockets() const;
     h323_socket* connection();
     ucs2_text own_name() const;
+    ucs2_text sender_id() const;
 
     h323_signaling& owner_;
     serial_ptr<socket> socket_;
@@ -63,6 +65,7 @@ private:
     bool shut_ = false;
     transport_address gatekeeper_;
     bool searching_ = false;
+    bool has_registered_ = false;
     ip_addr local_address_;
     uint16_t last_number_ = 0;
 };

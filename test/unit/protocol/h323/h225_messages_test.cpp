@@ -93,6 +93,7 @@ TEST(h225_messages, of_ras) {
          "3e00030200650070c0010000000000000000000000000000000721611100ca0200000000000000000000"
          "000000000180"},
         {disengage_confirm{}, "400003"},
+        {disengage_reject{}, "44000300"},
         {info_request{packet("cmd"), keeper_at}, "55800003000040fe00270f03636d6400c000020206b7"},
         {info_response{packet("out"), a_terminal, {u"ep"}, phone_at, phone_calls_at},
          "5910fe00270f036f7574000322c0fe00270f0050005600200065007000c000020108020100c000020106"

@@ -403,6 +403,28 @@ TEST_F(h323_trunk, a_message_out_of_place_ends_its_call) {
     EXPECT_FALSE(peer.connected());
 }
 
+// Who has released answers no more in H.245.
+TEST_F(h323_trunk, a_release_ends_the_wait_for_the_end_of_h245) {
+    memory_peer peer(add_stranger());
+    peer.listen(1720);
+    const auto says = [&](q931_type type, h225_body body) {
+        const user_user element{
+            .body = body, .version = 5, .voice = true, .media = {.tunneling = true}};
+        peer.write(
+            tpkt_framed(q931_writer(type, {.flag = true, .value = 1})
+                            .add_user_user(user_user_encode(element, generic_layout::published))
+                            .finish())
+                .str());
+    };
+    app_call& caller = from.dial(
+        {.addr = ip_addr::v4(192, 0, 2, 66), .media = app_media(channels_command::proposal)});
+    says(q931_type::connect, h225_body::connect);
+    caller.tell(sig_event_rel{});
+    EXPECT_EQ(caller.heard_to_the_end(), "SIG_CONN");
+    says(q931_type::release_complete, h225_body::release_complete);
+    EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
+}
+
 TEST_F(h323_trunk, the_call_references_can_run_out) {
     a.provider().tune(from.sig(), {.connections = connection_policy::keep_outgoing});
     memory_peer sink(add_stranger());

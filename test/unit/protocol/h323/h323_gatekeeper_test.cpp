@@ -264,6 +264,7 @@ TEST_F(h323_gatekeeper, a_datagram_does_not_speak_for_an_endpoint_on_a_connectio
     a.add_line(anna("", voip_option::ras_over_h225 | voip_option::h225_tls));
     ras_peer forger(a.tcp, first.last<ras_event_registration>().port, gatekeeper);
     wire();
+    office.heard();
     forger.send(1, ras::vendor_message{vendor_channel::with_identifier(
                        u"00000001", packet(std::string_view("\3\1order")))});
     EXPECT_EQ(office.heard(), "");
@@ -310,7 +311,7 @@ TEST_F(h323_gatekeeper, a_certificate_proves_only_the_first_name_and_only_if_tru
         signaling_config config = anna("", voip_option::ras_over_h225 | voip_option::h225_tls);
         config.alias = h323_aliases(first_name);
         alias_list_put_h323(config.alias, "anna");
-        EXPECT_EQ(a.add_line(config).heard(), "RAS_REGISTRATION_UP");
+        EXPECT_EQ(a.add_line(config).heard(), "SIG_FACILITY RAS_REGISTRATION_UP");
         EXPECT_EQ(first.last<ras_event_registration>().authenticated, authenticated) << certificate;
     }
 }

@@ -357,6 +357,29 @@ TEST_F(h323_endpoint, a_call_that_is_not_admitted_ends_for_both) {
     EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
 }
 
+// It wants to be sure who asks, and only positive random numbers.
+TEST_F(h323_endpoint, it_signs_with_the_identifier_that_it_was_given) {
+    kernel.random = 0xfffffff0;
+    h323_line& phone = a.add_line(anna(anna_key));
+    const auto answer = [&](const ras_body& body) {
+        gatekeeper.send(gatekeeper.take().number, body, {.key = octets(anna_key)});
+    };
+    answer(ras::gatekeeper_confirm{.ras_address = gatekeeper.here, .wants_password = true});
+    EXPECT_EQ(ras_seen.back().tokens.sender.utf8(), "anna");
+    answer(ras::registration_confirm{.version = 4, .endpoint_id = {u"ep"}});
+
+    h323_line& far = b.add_line({.port = 1720});
+    app_call& caller = phone.dial(voice_to("1"), with_channel::no);
+    EXPECT_EQ(ras_seen.back().tokens.sender.utf8(), "ep");
+    EXPECT_TRUE(str::contains(ras_seen.back().octets.str(), bytes("04 7ffffff0")));
+    answer(ras::admission_confirm{.destination = {b.addr, 1720}});
+    far.accept(with_channel::no);
+    caller.tell(sig_event_rel{});
+    EXPECT_EQ(caller.heard(), "");
+    answer(ras::disengage_reject{}); // ends the call as a confirm does
+    EXPECT_EQ(caller.heard(), "SIG_REL");
+}
+
 TEST_F(h323_endpoint, a_stranger_gives_no_orders) {
     h323_line& phone = registered();
     ras_peer stranger(add_stranger(), 1719, gatekeeper.other);
@@ -377,6 +400,20 @@ TEST_F(h323_endpoint, it_leaves_a_gatekeeper_that_lacks_tls) {
     EXPECT_EQ(wire(), "RRQ RCF URQ UCF");
     EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 3);
     EXPECT_TRUE(a.logged().starts_with("EP 0 REGISTRATION-CANCEL("));
+}
+
+TEST_F(h323_endpoint, a_new_key_counts_from_the_next_gatekeeper_on) {
+    h323_line& phone = a.add_line(anna(anna_key));
+    constexpr std::string_view new_key = "another sixteen octets";
+    phone.tell(ras_event_update_key{.key{byte_view(new_key)}});
+    const ras::gatekeeper_confirm gcf{.ras_address = gatekeeper.here, .wants_password = true};
+    gatekeeper.answer(gcf);
+    EXPECT_TRUE(ras_seen.back().proves(std::string_view(anna_key)));
+    gatekeeper.send(gatekeeper.take().number,
+                    ras::registration_reject{4, 40, {{gatekeeper.here, {u"other"}}}},
+                    {.key = octets(anna_key)});
+    gatekeeper.answer(gcf);
+    EXPECT_TRUE(ras_seen.back().proves(new_key));
 }
 
 TEST_F(h323_endpoint, it_follows_four_redirections) {

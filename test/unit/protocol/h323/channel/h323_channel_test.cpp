@@ -55,6 +55,25 @@ TEST(h323_channel, finds_the_media_in_every_way_and_carries_digits) {
     }
 }
 
+TEST(h323_channel, finds_the_media_with_what_only_one_side_has) {
+    const struct {
+        h323_media_settings caller, called;
+        const char* protocol;
+    } cases[] = {{slow_and_tcp, slow_and_tunneled, "H323/H245"},
+                 {slow_and_tunneled, slow_and_tcp, "H323/H245"},
+                 {with_efc, slow_and_tunneled, "H323EFC"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        channel_rig rig;
+        leg &a = rig.add(), &b = rig.add();
+        a.settings = c.caller;
+        b.settings = c.called;
+        rig.connect(a, b);
+        expect_media(a, b, media_type::g711a);
+        EXPECT_STREQ(a.heard.last<sig_event_media_info>().protocol, c.protocol);
+    }
+}
+
 TEST(h323_channel, protects_the_media_as_both_sides_allow) {
     using namespace srtp_keying;
     const des_block h235{1, 2, 3};
@@ -271,6 +290,27 @@ TEST(h323_channel, keeps_little_of_what_waits_for_a_session) {
     EXPECT_GT(sent_by<h245_delay_response>(phone).size(), 100);
 }
 
+// A peer ignores a capability set with the number of the one before.
+TEST(h323_channel, numbers_the_sets_of_the_other_legs_peers) {
+    channel_rig rig;
+    leg &end = rig.add(), &phone = rig.add();
+    end.settings = phone.settings = slow_and_tunneled;
+    rig.wire(end, phone);
+    rig.answers_with(phone, rig.own_media());
+    end.order(leg::setup, {packet_from_type(channels_type::h323), channels_command::proposal});
+    serial_queue_run();
+    std::vector<int> numbers;
+    for (const uint8_t number : {7, 7, 7, 9}) {
+        const h245_message set = h245_capability_set{number, {}, {}};
+        packet encoded = h245_encode(set);
+        h245_tag::of(set).put_on(encoded);
+        end.tell(channel_event_msg{encoded});
+        serial_queue_run();
+        numbers.push_back(sent_by<h245_capability_set>(end).back().sequence);
+    }
+    EXPECT_EQ(numbers, (std::vector{7, 8, 7, 9}));
+}
+
 class h245_session : public testing::Test {
 protected:
     // It has called, been refused fast start, and sent its capabilities and its determination.
@@ -380,6 +420,13 @@ TEST_F(h245_session, a_pause_with_music_opens_a_channel_when_all_others_have_clo
     EXPECT_TRUE(says(h245_close_ack{0}).empty());
     says(h245_close_channel{4});
     EXPECT_EQ(*sent_by<h245_open_channel>(end).at(0).media(), (h245_media{coder::g729, 100}));
+}
+
+TEST_F(h245_session, answers_a_determination_during_a_pause) {
+    open_as(true);
+    end.tell(channel_event_pause{});
+    serial_queue_run();
+    EXPECT_FALSE(answer_to<h245_determination_ack>(h245_determination{60, 1}).receiver_is_master);
 }
 
 TEST_F(h245_session, survives_what_it_cannot_read) {

@@ -182,6 +182,23 @@ TEST(h323_unpause, calls_are_joined_before_their_first_media) {
             }
 }
 
+// Nobody can tell Bert of new media. He goes on as he has answered.
+TEST(h323_unpause, a_phone_without_h245_is_heard_again) {
+    for (const auto& caller : {phone_kinds[0], phone_kinds[1]}) {
+        SCOPED_TRACE(caller.name);
+        two_calls box(caller.settings, {.fast_start = true, .no_efc = true, .plain_peer = true});
+        box.out.settings = box.bert.settings;
+        box.call(move::transit);
+        for (int times = 0; times < 2; ++times) {
+            box.move_media(move::local);
+            EXPECT_EQ(box.out.sends_to(), box.bert.receives_at());
+            box.move_media(move::transit);
+            box.check(move::transit);
+        }
+        box.out.ended = box.bert.ended = true; // there was no session
+    }
+}
+
 // Whatever comes in whatever order, every channel comes to rest and can be closed.
 TEST(h323_unpause, survives_disorder) {
     const h245_media alaw{coder::g711a, 20};
