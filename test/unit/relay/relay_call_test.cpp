@@ -242,6 +242,7 @@ private:
             rig_.setup_to("", one_in(4) ? event_list(any_facility()) : std::vector<event>());
         setup.cdpn = any_digits();
         setup.sending_complete = one_in(2);
+        setup.reference = one_in(5); // a stranger's
         if (const fake_call_ptr call =
                 rig_.line(pick({"GW1", "GW2", "GW3"})).offer(std::move(setup)))
             calls_.push_back(call);

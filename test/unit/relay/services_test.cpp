@@ -121,7 +121,8 @@ TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
     const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
     const fty_event_ct_setup replaces{identity_of(*replaced)};
     const fake_call_ptr taker = rig.dial("GW3", "0", replaces);
-    EXPECT_TRUE(taker->heard().starts_with("SIG_CONN(FTY_CT_SETUP_RESULT)"));
+    EXPECT_EQ(taker->heard(), "SIG_CONN(FTY_CT_SETUP_RESULT) SIG_FACILITY(FTY_CT_COMPLETE) "
+                              "SIG_CALL_PROC");
     EXPECT_TRUE(taker->joined_anew_with(*far_end));
     EXPECT_FALSE(replaced->is_over());
     EXPECT_TRUE(rig.dial("GW3", "0", replaces)->is_over());

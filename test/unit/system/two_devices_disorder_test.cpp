@@ -4,16 +4,18 @@
 namespace tarv_os {
 namespace {
 
-// Three people call, hold and transfer each other as they like, half of them over a bad cable. In
-// the end all who are still in a call can speak with each other, if the cable was sound; and when
-// they have hung up, nothing is left.
+// Three people call, hold and transfer each other as they like, half of them over a bad cable, and
+// strangers try the ports of both devices and call without having registered. In the end all who
+// are still in a call can speak with each other, if the cable was sound; and when they have hung
+// up, nothing is left.
 class phones_in_disorder : public chance {
 public:
     enum class third_phone : bool { at_the_pbx, outside };
 
     explicit phones_in_disorder(unsigned seed, third_phone carl = third_phone::at_the_pbx)
         : chance(seed), cable_is_sound_(seed % 2),
-          rig_(seed % 8 < 2 && carl == third_phone::at_the_pbx ? ip_version::ip6 : ip_version::ip4,
+          is_ip6_(seed % 8 < 2 && carl == third_phone::at_the_pbx),
+          rig_(is_ip6_ ? ip_version::ip6 : ip_version::ip4,
                cable_is_sound_ && carl == third_phone::at_the_pbx && one_in(3) ? "TCP" : "") {
         add_phone(rig_.first, "anna", "hers");
         add_phone(rig_.second, "bob", "his");
@@ -21,6 +23,8 @@ public:
             add_phone(rig_.first, "carl", "own");
         else
             phones_.emplace_back(new desk_phone(line_.emplace(rig_).add_phone()));
+        stranger_.emplace(rig_.first.stack(pick({phone_stack::sip, phone_stack::h323})),
+                          signaling_config{.addr = address_of(2)});
         before_ = alive();
         if (!cable_is_sound_)
             rig_.cable.fate = [this] {
@@ -31,11 +35,14 @@ public:
 
     void step() {
         act(*one_of(phones_));
+        if (one_in(4))
+            intrude();
         is_cut_ = one_in(60);
         run_for(is_cut_ ? below(1000) : pick<size_t>({0, 1, 5, below(200)}));
     }
     void wind_up() {
         rig_.cable.fate = {};
+        scans_.clear();
         for (int round = 0; round < 5; ++round) { // who has transferred a call may be called back
             for (desk_phone* phone : phones()) {
                 while (phone->offers())
@@ -105,6 +112,33 @@ private:
         run_for(20); // SIP can't have both hold each other
     }
 
+    ip_addr address_of(int device) const {
+        return addr_of(lib_string("%s%u", is_ip6_ ? "2001:db8::" : "198.51.100.", device).c_str());
+    }
+
+    // The ports that a device has used last are those of calls that are being set up.
+    void intrude() {
+        if (one_in(4) && stranger_->open_calls().empty())
+            return void(stranger_->dial(pick({"10", "20", ""})));
+        if (!scans_.empty() && one_in(2)) {
+            socket_end& scan = *one_of(scans_);
+            if (str::contains(scan.heard(), "CONNECT_COMPLETE"))
+                scan.tell(
+                    socket_event_send{packet(pick({"", "GET / HTTP/1.0\r\n\r\n", "\3\0\0\7"}))});
+            else
+                std::erase_if(scans_, [&](const auto& each) { return each.get() == &scan; });
+            return;
+        }
+        const int device = pick({1, 2});
+        socket_provider& there = (device == 1 ? rig_.first : rig_.second).net();
+        const uint16_t next_port = socket_end(there, socket_type::stream).bind(0);
+        scans_.emplace_back(new socket_end(rig_.first.net(), socket_type::stream))
+            ->tell(socket_event_connect{
+                .addr = address_of(device),
+                .port = one_in(4) ? pick<uint16_t>({1720, 5060})
+                                  : static_cast<uint16_t>(next_port - 1 - below(6))});
+    }
+
     // Each says a letter of his own, and hears the one who hears him.
     void all_speak() {
         std::vector<conversation*> all;
@@ -138,10 +172,13 @@ private:
     }
 
     const bool cable_is_sound_;
+    const bool is_ip6_;
     bool is_cut_ = false;
     two_devices rig_;
     std::optional<outside_line> line_;
     std::vector<std::unique_ptr<desk_phone>> phones_;
+    std::optional<desk_phone> stranger_;
+    std::vector<std::unique_ptr<socket_end>> scans_;
     std::string before_;
 };
 
