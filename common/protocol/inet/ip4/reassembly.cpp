@@ -5,6 +5,7 @@
 namespace tarv_os {
 
 constexpr size_t most_reassembly_queues = 64;
+constexpr size_t most_pieces_apart = 64; // links of 576 bytes can't make more
 
 packet ip4_reassembly::add(const ip4_header& header, packet data) {
     if (data.empty() || header.offset + data.length() > ip_max_length)
@@ -20,7 +21,7 @@ packet ip4_reassembly::add(const ip4_header& header, packet data) {
     queue.pieces.add(header.offset, std::move(data));
     queue.has_last |= !header.more_fragments;
     packet whole = queue.has_last && queue.pieces.size() == 1 ? queue.pieces.take(0) : packet();
-    if (whole)
+    if (whole || queue.pieces.size() > most_pieces_apart)
         queues_.erase(found);
     return whole;
 }

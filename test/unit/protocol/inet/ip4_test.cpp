@@ -157,6 +157,18 @@ TEST_F(ip4_stack, many_neighbours_displace_none_who_is_awaited) {
     EXPECT_EQ(sent_on(eth0), "10.0.0.1>10.0.0.9 udp 0>9");
 }
 
+TEST_F(ip4_stack, the_latest_datagrams_wait_for_a_neighbour) {
+    start_ip4();
+    socket_end own(ip4(), socket_type::datagram);
+    for (uint16_t port = 1; port <= 66; ++port)
+        own.tell(socket_event_sendto{addr_of("192.0.2.9"), port, packet("x")});
+    eth0.take();
+    eth0.receive(arp_frame(arp_message::reply, "192.0.2.9", "192.0.2.1"));
+    const std::string sent = sent_on(eth0);
+    EXPECT_EQ(std::ranges::count(sent, ','), 63);
+    EXPECT_TRUE(str::contains(sent, ">3,") && sent.ends_with(">66")) << sent;
+}
+
 TEST_F(ip4_stack, tags_frames_by_their_priority) {
     start_ip4("/addr 192.0.2.1 /vlan-id 10 /vlan-prio 5 /vlan-prio3 9");
     const auto start_of_frame = [&](uint32_t priority) {
@@ -235,6 +247,17 @@ TEST_F(ip4_stack, joins_fragments_that_belong_together) {
     raw.tell(net_socket_event_packet{packet(std::string(2000, 'x'))});
     EXPECT_EQ(sent_on(eth0),
               "192.0.2.1>192.0.2.9 1000@0+, who has 192.0.2.9, 192.0.2.1>192.0.2.9 1000@1000");
+}
+
+TEST_F(ip4_stack, gives_up_a_datagram_that_is_full_of_gaps) {
+    start_ip4();
+    for (int count = 0; count <= 64; ++count) {
+        EXPECT_TRUE(mem_client_count_is("ip_fq", count > 0));
+        eth0.receive(ip4_frame(
+            header_to("192.0.2.1", {.more_fragments = true, .offset = 16 * count, .ttl = 9}),
+            "fragment"));
+    }
+    EXPECT_TRUE(mem_client_count_is("ip_fq", 0));
 }
 
 TEST_F(ip4_stack, no_link_brings_datagrams_of_the_box) {

@@ -5,6 +5,7 @@
 
 namespace tarv_os {
 
+constexpr size_t most_waiting_datagrams = 64; // for one neighbour: the longest in fragments fits
 constexpr uint32_t arp_retry_ticks = 30;
 constexpr int most_arp_requests = 4;
 constexpr uint32_t arp_resolved_ticks = 30 * ticks_per_second;
@@ -29,6 +30,13 @@ void arp_message::write(byte_writer& out) const {
 }
 
 // ---- Entries
+
+// The latest ones count (RFC 1122, section 2.3.2.2).
+void arp_entry::hold(waiting newest) {
+    if (queue.size() == most_waiting_datagrams)
+        queue.erase(queue.begin());
+    queue.push_back(std::move(newest));
+}
 
 arp_entry* arp::find(ip4_addr address) const {
     const auto found = entries_.find(address);
@@ -121,7 +129,7 @@ void arp::send_ip(packet datagram, ip4_addr next_hop, uint8_t priority) {
     if (entry.resolved_at)
         link_.xmit_frame(entry.mac, ether_type::ip4, priority, std::move(datagram));
     else if (!checks_mac || entry.now != arp_entry::state::zombie)
-        entry.queue.push_back({std::move(datagram), priority});
+        entry.hold({std::move(datagram), priority});
     move_behind_others(entry);
     if (!known || entry.now == arp_entry::state::expired)
         refresh(entry);

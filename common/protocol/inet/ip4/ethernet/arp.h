@@ -37,6 +37,8 @@ struct arp_entry : list_element {
     arp_entry(serial& timeouts, ip4_addr address)
         : address(address), timer(timeouts, address.value) {}
 
+    void hold(waiting newest);
+
     const ip4_addr address;
     state now = state::pending;
     uint16_t attempts = 0;
