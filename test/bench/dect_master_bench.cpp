@@ -5,8 +5,7 @@
 using namespace tarv_os;
 
 static void dect_register_radio_among_many(benchmark::State& state) {
-    stopwatch among_few, among_many;
-    for (int round = 0; round < 3; ++round) {
+    compare_in_turns(state, 2, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         dect_master_rig rig;
         run_for(15000); // missing radios are looked for from now on
         size_t radios = 0;
@@ -27,8 +26,7 @@ static void dect_register_radio_among_many(benchmark::State& state) {
         among_few.turns(300, once);
         populate(2000);
         among_many.turns(300, once);
-    }
-    show_ratio(state, among_many, among_few, 2);
+    });
 }
 RATIO_BENCHMARK(dect_register_radio_among_many);
 
@@ -41,8 +39,7 @@ static void add_handsets(dect_master_rig& rig, int first, int end) {
 
 // Its registration at the PBX comes up again, and makes the call by which the PBX knows it.
 static void dect_registration_up_among_many(benchmark::State& state) {
-    stopwatch among_few, among_many;
-    for (int round = 0; round < 3; ++round) {
+    compare_in_turns(state, 2, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         dect_master_rig rig;
         add_handsets(rig, 0, 10);
         fake_signaling& pbx = rig.pbx().signaling_of("MASTER_EP-SIG");
@@ -58,15 +55,13 @@ static void dect_registration_up_among_many(benchmark::State& state) {
         among_few.turns(300, once);
         add_handsets(rig, 10, 10000);
         among_many.turns(300, once);
-    }
-    show_ratio(state, among_many, among_few, 2);
+    });
 }
 RATIO_BENCHMARK(dect_registration_up_among_many);
 
 // From the PBX to the radio and back, answered and cleared.
 static void dect_call_among_many(benchmark::State& state) {
-    stopwatch among_few, among_many;
-    for (int round = 0; round < 3; ++round) {
+    compare_in_turns(state, 2, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         dect_master_rig rig("/mode ACTIVE /pari-active", dect_master_rig::stacks::played,
                             "1 TEST IP4 AIRSYNC");
         add_handsets(rig, 0, 10);
@@ -86,7 +81,6 @@ static void dect_call_among_many(benchmark::State& state) {
         among_few.turns(300, once);
         add_handsets(rig, 10, 10000);
         among_many.turns(300, once);
-    }
-    show_ratio(state, among_many, among_few, 2);
+    });
 }
 RATIO_BENCHMARK(dect_call_among_many);

@@ -7,8 +7,7 @@ using namespace tarv_os;
 
 static void compare_among_many_handsets_at_a_radio(benchmark::State& state,
                                                    void (*deed)(dect_radio_rig&)) {
-    stopwatch among_few, among_many;
-    for (int round = 0; round < 3; ++round) {
+    compare_in_turns(state, 2, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         dect_radio_rig rig;
         fake_forwarder forwarder;
         rig.master().come_up();
@@ -27,8 +26,7 @@ static void compare_among_many_handsets_at_a_radio(benchmark::State& state,
         among_few.turns(300, once);
         populate(10000);
         among_many.turns(300, once);
-    }
-    show_ratio(state, among_many, among_few, 2);
+    });
 }
 
 static void dect_radio_call_among_many_handsets(benchmark::State& state) {

@@ -5,8 +5,7 @@
 using namespace tarv_os;
 
 static void compare_among_many_handsets(benchmark::State& state, void (*deed)(dect_users_rig&)) {
-    stopwatch among_few, among_many;
-    for (int round = 0; round < 3; ++round) {
+    compare_in_turns(state, 2, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         dect_users_rig rig;
         int users = 0;
         const auto populate = [&](int count) {
@@ -23,8 +22,7 @@ static void compare_among_many_handsets(benchmark::State& state, void (*deed)(de
         among_few.turns(300, once);
         populate(10000);
         among_many.turns(300, once);
-    }
-    show_ratio(state, among_many, among_few, 2);
+    });
 }
 
 // The directory gives a user another number, and his handset another code.

@@ -10,7 +10,7 @@ static void stop_recording(h323_rig& rig) {
 }
 
 // It is placed with fast start, answered and released. The others share the connection.
-static void time_h323_calls(stopwatch& among_few, stopwatch& among_many) {
+static void time_h323_calls(stopwatch& among_many, stopwatch& among_few) {
     h323_rig rig;
     stop_recording(rig);
     h323_line& from = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
@@ -45,15 +45,12 @@ static void time_h323_calls(stopwatch& among_few, stopwatch& among_many) {
 }
 
 static void h323_call_among_many(benchmark::State& state) {
-    stopwatch among_few, among_many;
-    for (int round = 0; round < 3; ++round)
-        time_h323_calls(among_few, among_many);
-    show_ratio(state, among_many, among_few, 2);
+    compare_in_turns(state, 2, 3, time_h323_calls);
 }
 RATIO_BENCHMARK(h323_call_among_many);
 
 // The endpoints take turns, so that none of them is in the processor's cache.
-static void time_h323_keep_alives(stopwatch& among_few, stopwatch& among_many) {
+static void time_h323_keep_alives(stopwatch& among_many, stopwatch& among_few) {
     h323_rig rig;
     stop_recording(rig);
     h323_registrar& gatekeeper = rig.b.add_gatekeeper();
@@ -92,9 +89,6 @@ static void time_h323_keep_alives(stopwatch& among_few, stopwatch& among_many) {
 }
 
 static void h323_keep_alive_among_many(benchmark::State& state) {
-    stopwatch among_few, among_many;
-    for (int round = 0; round < 2; ++round)
-        time_h323_keep_alives(among_few, among_many);
-    show_ratio(state, among_many, among_few, 2);
+    compare_in_turns(state, 2, 2, time_h323_keep_alives);
 }
 RATIO_BENCHMARK(h323_keep_alive_among_many);

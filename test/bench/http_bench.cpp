@@ -14,14 +14,12 @@ static void compare_requests(benchmark::State& state, web_rig& rig, const std::s
         if (status_of(rig.ask(request)) / 100 != 2)
             fail("the request was refused");
     };
-    stopwatch among_many, among_few;
-    for (int round = 0; round < 3; ++round) {
+    compare_in_turns(state, 1.5, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         populate(10);
         among_few.turns(200, call);
         populate(many);
         among_many.turns(200, call);
-    }
-    show_ratio(state, among_many, among_few, 1.5);
+    });
 }
 
 static void http_request_among_connections(benchmark::State& state) {

@@ -102,9 +102,9 @@ static void ip_byte_of_a_long_send(benchmark::State& state) {
         };
     };
     auto in_one = sending(1'000'000), in_many = sending(10'000);
-    stopwatch cost(1), reference(1);
-    cost.turns(20, in_one);
-    reference.turns(20, in_many);
-    show_ratio(state, cost, reference, 3);
+    compare_in_turns(state, 3, 20, [&](stopwatch& cost, stopwatch& reference) {
+        cost.turns(1, in_one);
+        reference.turns(1, in_many);
+    });
 }
 RATIO_BENCHMARK(ip_byte_of_a_long_send);

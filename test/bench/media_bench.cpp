@@ -29,14 +29,12 @@ static void rtp_packet_among_many_channels(benchmark::State& state) {
         if (all.front().take_sound() != frame)
             limit_is_broken(state, "no sound");
     };
-    stopwatch among_many, among_few;
-    for (int round = 0; round < 2; ++round) {
+    compare_in_turns(state, 1.5, 2, [&](stopwatch& among_many, stopwatch& among_few) {
         populate(10);
         among_few.turns(500, out_and_in);
         populate(10000);
         among_many.turns(500, out_and_in);
-    }
-    show_ratio(state, among_many, among_few, 1.5);
+    });
 }
 RATIO_BENCHMARK(rtp_packet_among_many_channels);
 
@@ -79,12 +77,10 @@ static void fax_page_by_its_length(benchmark::State& state) {
             }
         };
     };
-    stopwatch longer(1), shorter(1);
     auto long_page = page_of(1000), short_page = page_of(100);
-    for (int round = 0; round < 100; ++round) {
+    compare_in_turns(state, 12, 100, [&](stopwatch& longer, stopwatch& shorter) {
         longer.turns(1, long_page);
         shorter.turns(1, short_page);
-    }
-    show_ratio(state, longer, shorter, 12);
+    });
 }
 RATIO_BENCHMARK(fax_page_by_its_length);

@@ -147,24 +147,25 @@ private:
 };
 
 template <class Calls>
-stopwatch time_of_calls() {
+void time_calls(stopwatch& time) {
     Calls calls;
     const auto some = [&] {
         for (unsigned n = 0; n < calls_a_turn; ++n)
             calls.whole_call();
     };
-    stopwatch time;
-    time.turns(100, some);
-    return time;
+    time.turns(20, some);
 }
 
 } // namespace
 
 // It is two SIP calls, and the PBX between them.
 static void pbx_call_against_a_plain_sip_call(benchmark::State& state) {
-    const stopwatch through_pbx = time_of_calls<sip_exchange>();
-    show_ratio(state, through_pbx, time_of_calls<sip_trunk>(), 4);
-    state.counters["calls_a_second"] = calls_a_turn / through_pbx.quickest();
+    const double seconds =
+        compare_in_turns(state, 4, 5, [](stopwatch& through_pbx, stopwatch& plain) {
+            time_calls<sip_exchange>(through_pbx);
+            time_calls<sip_trunk>(plain);
+        });
+    state.counters["calls_a_second"] = calls_a_turn / seconds;
 }
 RATIO_BENCHMARK(pbx_call_against_a_plain_sip_call);
 

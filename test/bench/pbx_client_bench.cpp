@@ -7,8 +7,7 @@
 using namespace tarv_os;
 
 static void pbx_client_request_among_many(benchmark::State& state) {
-    stopwatch among_few, among_many;
-    for (int round = 0; round < 3; ++round) {
+    compare_in_turns(state, 2, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         client_rig rig;
         rig.add_account("anna", "10");
         pbx_client_app anna(rig, "anna");
@@ -30,7 +29,6 @@ static void pbx_client_request_among_many(benchmark::State& state) {
         among_few.turns(300, once);
         populate(10000);
         among_many.turns(300, once);
-    }
-    show_ratio(state, among_many, among_few, 2);
+    });
 }
 RATIO_BENCHMARK(pbx_client_request_among_many);

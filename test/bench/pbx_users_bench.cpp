@@ -8,8 +8,7 @@ using namespace tarv_os;
 
 static void compare_among_many_users(benchmark::State& state, void (*deed)(pbx_rig&)) {
     const std::vector<std::string> staff{"<user config='staff'/>", "<grp name='all'/>"};
-    stopwatch among_few, among_many;
-    for (int round = 0; round < 3; ++round) {
+    compare_in_turns(state, 2, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         pbx_rig rig;
         rig.put_user("staff", "", {"<user cfnr='20'/>", "<pseudo type='config'/>"});
         rig.add_phone("anna", "10", staff);
@@ -26,8 +25,7 @@ static void compare_among_many_users(benchmark::State& state, void (*deed)(pbx_r
         among_few.turns(300, once);
         populate(10000);
         among_many.turns(300, once);
-    }
-    show_ratio(state, among_many, among_few, 2);
+    });
 }
 
 // A phone registers and leaves.

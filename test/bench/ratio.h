@@ -29,8 +29,6 @@ inline double heap_in_use() {
 // The time of one call at the quickest of many turns, when nothing else disturbed it.
 class stopwatch {
 public:
-    explicit stopwatch(int calls_a_turn = 1000) : calls_(calls_a_turn) {} // fewer as need be
-
     template <class Call>
     void turns(int count, Call& call) {
         while (count--) {
@@ -38,6 +36,8 @@ public:
             quickest_ = std::min(quickest_, taken / calls_);
             if (taken > longest_turn)
                 calls_ = std::max(calls_ / 2, 1);
+            else if (taken < longest_turn / 4)
+                calls_ *= 2;
         }
     }
     double quickest() const { return quickest_; }
@@ -55,7 +55,7 @@ private:
     }
 
     double quickest_ = 1;
-    int calls_;
+    int calls_ = 1; // a turn
 };
 
 inline void show_ratio(benchmark::State& state, const stopwatch& cost, const stopwatch& reference,
@@ -71,14 +71,26 @@ inline void show_ratio(benchmark::State& state, const stopwatch& cost, const sto
                                    static_cast<int>(100 * ratio), static_cast<int>(100 * limit)));
 }
 
+// Every measurement with a limit is made here: `round(cost, reference)` gives both sides their
+// turns. A busy machine only makes them slower, so a limit that seems broken gets more rounds.
+// Returns the time of one call.
+template <class Round>
+double compare_in_turns(benchmark::State& state, double limit, int rounds, Round round) {
+    stopwatch cost, reference;
+    for (int done = 0;
+         done < rounds || (done < 5 * rounds && cost.quickest() > limit * reference.quickest());
+         ++done)
+        round(cost, reference);
+    show_ratio(state, cost, reference, limit);
+    return cost.quickest();
+}
+
 template <class Call, class Reference>
 void compare_costs(benchmark::State& state, double limit, Call call, Reference reference) {
-    stopwatch cost, reference_cost;
-    for (int round = 0; round < 1000; ++round) {
+    compare_in_turns(state, limit, 1000, [&](stopwatch& cost, stopwatch& reference_cost) {
         cost.turns(1, call);
         reference_cost.turns(1, reference);
-    }
-    show_ratio(state, cost, reference_cost, limit);
+    });
 }
 
 // What a message of 100 elements costs against one of ten: at most 15 times as much. `call_for(n)`
@@ -92,14 +104,12 @@ void compare_lengths(benchmark::State& state, CallFor call_for) {
 // `populate` sees to the number of the others.
 template <class Populate, class Call>
 void compare_among_many(benchmark::State& state, Populate populate, Call call) {
-    stopwatch among_many, among_few;
-    for (int round = 0; round < 5; ++round) {
+    compare_in_turns(state, 3, 5, [&](stopwatch& among_many, stopwatch& among_few) {
         populate(10);
         among_few.turns(200, call);
         populate(100000);
         among_many.turns(200, call);
-    }
-    show_ratio(state, among_many, among_few, 3);
+    });
 }
 
 // The functions above repeat what they measure.

@@ -9,17 +9,15 @@ namespace {
 
 // Against the first calls, after that has happened 10,000 times.
 void compare_with_first_calls(benchmark::State& state, void (sip_trunk::*history)()) {
-    stopwatch first, later;
-    for (int round = 0; round < 4; ++round) {
+    const double seconds = compare_in_turns(state, 1.5, 4, [&](stopwatch& later, stopwatch& first) {
         sip_trunk line;
         const auto call = [&] { line.whole_call(); };
         first.turns(200, call);
         for (int n = 0; n < 10000; ++n)
             (line.*history)();
         later.turns(200, call);
-    }
-    show_ratio(state, later, first, 1.5);
-    state.counters["calls_a_second"] = 1 / later.quickest();
+    });
+    state.counters["calls_a_second"] = 1 / seconds;
 }
 
 } // namespace

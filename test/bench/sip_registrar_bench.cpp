@@ -5,7 +5,7 @@
 using namespace tarv_os;
 
 // It registers with Digest, refreshes and leaves.
-static void time_visits(stopwatch& among_few, stopwatch& among_many) {
+static void time_visits(stopwatch& among_many, stopwatch& among_few) {
     constexpr context_t own_handle = 1000000;
     sip_registrar_rig rig;
     const auto forget = [&] {
@@ -37,9 +37,6 @@ static void time_visits(stopwatch& among_few, stopwatch& among_many) {
 }
 
 static void sip_register_among_many(benchmark::State& state) {
-    stopwatch among_few, among_many;
-    for (int round = 0; round < 4; ++round)
-        time_visits(among_few, among_many);
-    show_ratio(state, among_many, among_few, 2);
+    compare_in_turns(state, 2, 4, time_visits);
 }
 RATIO_BENCHMARK(sip_register_among_many);
