@@ -77,9 +77,11 @@ struct packet::record {
         first = std::move(made);
         return *first;
     }
-    void drop_first() {
-        first = std::move(first->next);
+    std::unique_ptr<buffer> take_first() {
+        std::unique_ptr<buffer> taken = std::move(first);
+        first = std::move(taken->next);
         (first ? first->previous : last) = nullptr;
+        return taken;
     }
     void drop_last() {
         buffer* before = last->previous;
@@ -273,7 +275,7 @@ int packet::get_head(void* bytes, int n) {
         done += size;
         b.cut_head(size);
         if (!b.length)
-            record_->drop_first();
+            record_->take_first();
     }
     if (record_)
         record_->length -= done;
@@ -297,6 +299,21 @@ int packet::get_tail(void* bytes, int n) {
     if (record_)
         record_->length -= done;
     return done;
+}
+
+packet packet::take_head(int n) {
+    packet taken = empty_packet();
+    record& to = *taken.record_;
+    while (record_ && record_->first && record_->first->length <= n - to.length) {
+        const buffer& moved = to.append(record_->take_first());
+        to.length += moved.length;
+        record_->length -= moved.length;
+    }
+    if (const int rest = n - to.length; rest > 0) { // of a buffer that both share
+        taken.join(copy_head(rest));
+        drop_head(rest);
+    }
+    return taken;
 }
 
 void packet::drop_head(int n) {
@@ -408,12 +425,6 @@ packet_cursor packet::end() const {
 }
 
 // ---- Lines
-
-packet packet::take_head(int n) {
-    packet taken = copy_head(n);
-    drop_head(taken.length());
-    return taken;
-}
 
 bool packet::find_eol(int& line, int& end) const {
     packet_cursor at;

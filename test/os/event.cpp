@@ -5,15 +5,10 @@
 #include "common/os/retire.h"
 #include "test/os/event_queue.h"
 #include "test/os/identity.h"
+#include "test/os/spare_storage.h"
 
 #include <cstdlib>
 #include <deque>
-
-#if defined(__SANITIZE_ADDRESS__)
-constexpr bool storage_is_quarantined = true; // the sanitizer keeps freed storage apart itself
-#else
-constexpr bool storage_is_quarantined = false;
-#endif
 
 namespace tarv_os {
 
@@ -169,29 +164,12 @@ void retire(std::unique_ptr<retirable> object) {
 
 detail::event_record::~event_record() = default;
 
-// Events come and go by the million, so their storage is kept for the next ones of about their
-// size.
-struct spare_storage {
-    spare_storage* next;
-};
-constexpr size_t size_step = 32;
-static constinit spare_storage* spares[32] = {};
-
 void* detail::event_record::operator new(size_t size) {
-    const size_t steps = (size + size_step - 1) / size_step;
-    if (storage_is_quarantined || steps >= std::size(spares))
-        return ::operator new(size);
-    if (spares[steps])
-        return std::exchange(spares[steps], spares[steps]->next);
-    return ::operator new(size_step* steps);
+    return spare_storage::take(size);
 }
 
 void detail::event_record::operator delete(void* storage, size_t size) noexcept {
-    const size_t steps = (size + size_step - 1) / size_step;
-    if (storage_is_quarantined || steps >= std::size(spares))
-        ::operator delete(storage);
-    else
-        spares[steps] = new (storage) spare_storage{spares[steps]};
+    spare_storage::give_back(storage, size);
 }
 
 void detail::event_record::trace(trace_text& out) const {

@@ -4,6 +4,7 @@
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "test/os/event_queue.h"
+#include "test/os/spare_storage.h"
 #include "test/test.h"
 
 #include <cstdlib>
@@ -16,6 +17,7 @@ namespace tarv_os {
 struct alignas(std::max_align_t) mem_client::block {
     block* newer;
     block* older;
+    size_t size; // with this
     uint16_t stamp;
 
     void* object() { return this + 1; }
@@ -46,9 +48,9 @@ mem_client& mem_init(const char* name, size_t object_size, mem_client::describe_
 void* mem_client::alloc(size_t size) {
     if (size > object_size_)
         assertion_failed("mem size");
-    auto* made = static_cast<block*>(std::calloc(1, sizeof(block) + object_size_));
-    if (!made)
-        throw std::bad_alloc();
+    const size_t whole_size = sizeof(block) + object_size_;
+    auto* made = static_cast<block*>(memset(spare_storage::take(whole_size), 0, whole_size));
+    made->size = whole_size;
     made->older = newest_;
     (newest_ ? newest_->newer : oldest_) = made;
     newest_ = made;
@@ -67,7 +69,7 @@ void mem_client::free(void* object, storage reuse) noexcept {
     if (reuse == storage::after_waiting_events)
         free_after_waiting_events(old);
     else
-        std::free(old);
+        spare_storage::give_back(old, old->size);
 }
 
 uint16_t mem_stamp_of_block(const void* object) {
@@ -133,9 +135,7 @@ uint8_t* mem_block_alloc(size_t length) {
     if (length > INT32_MAX)
         assertion_failed("mem size");
     const size_t capacity = (length + 31) / 32 * 32;
-    auto* made = static_cast<block_header*>(std::malloc(sizeof(block_header) + capacity));
-    if (!made)
-        throw std::bad_alloc();
+    auto* made = static_cast<block_header*>(spare_storage::take(sizeof(block_header) + capacity));
     *made = {0, static_cast<uint32_t>(length), static_cast<uint32_t>(capacity), 'B'};
     return reinterpret_cast<uint8_t*>(made + 1);
 }
@@ -214,7 +214,7 @@ void mem_block_free(uint8_t* block) {
         return;
     }
     h->magic = 0;
-    std::free(h);
+    spare_storage::give_back(h, sizeof(block_header) + h->capacity);
 }
 
 size_t mem_block_length(const uint8_t* block) {

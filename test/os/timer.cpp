@@ -139,7 +139,7 @@ uint32_t script_timer::stop() {
 bool script_timer::running() {
     if (the_kernel().automatic)
         the_test->report_chk(
-            name(), packet(lib_string("<running ret=\"%s\"/>", running_ ? "true" : "false")));
+            name(), packet(running_ ? "<running ret=\"true\"/>" : "<running ret=\"false\"/>"));
     else
         step_for("running");
     return running_;

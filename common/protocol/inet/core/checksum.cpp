@@ -14,20 +14,28 @@ static uint16_t swap_halves(uint16_t word) {
     return static_cast<uint16_t>(word << 8 | word >> 8);
 }
 
-// Of big-endian words. Adding in the machine's order gives the same sum in that order (RFC 1071,
-// section 2).
+// Of big-endian words. Adding in the machine's order gives the same sum in that order, and longer
+// words do too (RFC 1071, section 2).
 static uint16_t sum_of_words(byte_view bytes) {
-    uint64_t sum = 0;
-    size_t at = 0;
-    for (uint32_t word; at + sizeof word <= bytes.size(); at += sizeof word) {
-        std::memcpy(&word, &bytes[at], sizeof word);
-        sum += word;
+    uint64_t low = 0, high = 0; // the halves of the words apart, so that no carry is lost
+    const auto add = [&](uint64_t word) {
+        low += word & UINT32_MAX;
+        high += word >> 32;
+    };
+    uint64_t word = 0;
+    for (; bytes.size() >= sizeof word; bytes = bytes.subspan(sizeof word)) {
+        std::memcpy(&word, bytes.data(), sizeof word);
+        add(word);
     }
-    uint32_t rest = 0;
-    if (at < bytes.size())
-        std::memcpy(&rest, &bytes[at], bytes.size() - at);
-    const uint16_t folded = fold_carries(sum + rest);
+    word = 0;
+    std::ranges::copy(bytes, reinterpret_cast<uint8_t*>(&word));
+    add(word);
+    const uint16_t folded = fold_carries(low + high);
     return std::endian::native == std::endian::big ? folded : swap_halves(folded);
+}
+
+uint16_t internet_checksum(byte_view bytes) {
+    return static_cast<uint16_t>(~sum_of_words(bytes));
 }
 
 uint16_t internet_checksum(const packet& data, uint32_t start) {

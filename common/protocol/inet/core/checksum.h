@@ -7,6 +7,7 @@
 namespace tarv_os {
 
 uint16_t internet_checksum(const packet& data, uint32_t start = 0);
+uint16_t internet_checksum(byte_view bytes);
 
 // Stands before a message of TCP, UDP or ICMPv6 in its checksum.
 struct pseudo_header {

@@ -23,20 +23,17 @@ bool take_header(packet& from, Header& header) {
     return true;
 }
 
+// What Ethernet and IP put in front of a message, which saves them a buffer if it has that room.
+constexpr int room_for_lower_headers = 58;
+
 template <class Header>
-void put_header(packet& before, const Header& header) {
-    std::vector<uint8_t> bytes;
-    bytes.reserve(Header::size);
+void put_header(packet& before, const Header& header, int room_in_front = 0) {
+    static std::vector<uint8_t> bytes; // keeps its storage for the next one
+    bytes.assign(room_in_front, 0);
     byte_writer out(bytes);
     header.write(out);
     before.put_head(bytes);
-}
-
-// Takes the first n bytes off.
-inline packet cut_head(packet& from, int n) {
-    packet head = from.copy_head(n);
-    from.drop_head(n);
-    return head;
+    before.drop_head(room_in_front);
 }
 
 } // namespace tarv_os

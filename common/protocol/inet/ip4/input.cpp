@@ -1,6 +1,5 @@
 #include "common/protocol/inet/ip4/input.h"
 
-#include "common/protocol/inet/core/checksum.h"
 #include "common/protocol/inet/core/packet_head.h"
 #include "common/protocol/inet/ip4/icmp.h"
 #include "common/protocol/inet/ip4/net_socket.h"
@@ -13,7 +12,7 @@ constexpr uint16_t dhcp_client_port = 68;
 // addresses, nor any with a loopback address.
 bool ip4_input::take_header(packet& datagram, ip4_header& header) {
     const bool readable = look_header(datagram, header);
-    if (readable && internet_checksum(datagram.copy_head(header.length())))
+    if (readable && ip4_header_checksum(datagram, header.length()))
         return false;
     if (!readable || header.total_length < header.length() ||
         header.total_length > datagram.length() || header.src.is_loopback() ||

@@ -37,11 +37,17 @@ void ip4_header::write(byte_writer& out) const {
     out.u8(ttl).u8(protocol).u16(0).u32(src.value).u32(dst.value).bytes(options);
 }
 
+uint16_t ip4_header_checksum(const packet& datagram, int header_length) {
+    std::array<uint8_t, ip4_header::size> bytes;
+    const size_t there = datagram.look_head(bytes.data(), header_length);
+    return internet_checksum(byte_view(bytes.data(), there));
+}
+
 packet ip4_header::before(packet data) const {
     ip4_header whole = *this;
     whole.total_length = static_cast<uint16_t>(length() + data.length());
     put_header(data, whole);
-    store_checksum(data, header_checksum_offset, internet_checksum(data.copy_head(length())));
+    store_checksum(data, header_checksum_offset, ip4_header_checksum(data, length()));
     return data;
 }
 

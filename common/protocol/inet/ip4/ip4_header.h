@@ -32,6 +32,7 @@ struct ip4_header {
 
     packet before(packet data) const; // the whole datagram, with its length and checksum
 };
+uint16_t ip4_header_checksum(const packet& datagram, int header_length); // 0 when it holds its own
 
 // The start of a header of TCP or UDP.
 struct transport_ports {

@@ -124,7 +124,7 @@ void ip4_output::send_via(netif& interface, ip4_addr next_hop, ip4_header header
         header.dont_fragment = false;
         const bool more_behind = std::exchange(header.more_fragments, true);
         for (; data.length() > size; header.offset += size)
-            interface.transmit(header.before(cut_head(data, size)), priority, next_hop);
+            interface.transmit(header.before(data.take_head(size)), priority, next_hop);
         header.more_fragments = more_behind;
     }
     interface.transmit(header.before(std::move(data)), priority, next_hop);

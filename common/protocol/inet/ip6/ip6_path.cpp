@@ -246,7 +246,7 @@ bool ip6_path::output_fragments(ip6_netif& interface, const ip_addr& next_hop, i
                               .identification = kernel::get_random()};
     bool all_taken = true;
     for (; !data.empty(); place.offset += size) {
-        packet fragment = cut_head(data, size);
+        packet fragment = data.take_head(size);
         place.more = !data.empty();
         IP6_TRACE("ip6:out ..frag packet=%x len=%u rem-len=%u off=%u more=%u %s", 0,
                   fragment.length(), data.length(), place.offset, place.more, header.str());

@@ -152,7 +152,7 @@ packet tcp_layer::encode(const socket_key& ends, tcp_segment segment) const {
     segment.src_port = ends.local_port;
     segment.dst_port = ends.remote_port;
     packet bytes = std::move(segment.data);
-    put_header<tcp_header>(bytes, segment);
+    put_header<tcp_header>(bytes, segment, room_for_lower_headers);
     const pseudo_header pseudo{is_ip6, ends.local_addr, ends.remote_addr, ip_protocol::tcp};
     store_checksum(bytes, tcp_header::checksum_offset, pseudo.checksum(bytes));
     return bytes;

@@ -67,7 +67,7 @@ std::optional<socket_event_recv_result> tcp_receiver::answer_request() {
     if (!closed && !enough)
         return {};
     request_.reset();
-    return socket_event_recv_result{there ? cut_head(buffer_, there) : packet::empty_packet(),
+    return socket_event_recv_result{there ? buffer_.take_head(there) : packet::empty_packet(),
                                     closed ? socket_event_recv_result::closed
                                            : socket_event_recv_result::ok};
 }

@@ -190,13 +190,13 @@ packet tcp_sender::data_to_send(link::sending how) {
     if (how == link::sending::again) {
         const int length = std::min({buffered(), snd_wnd_, segment_size_});
         if (length > in_flight_.length())
-            in_flight_.join(cut_head(unsent_, length - in_flight_.length()));
+            in_flight_.join(unsent_.take_head(length - in_flight_.length()));
         return in_flight_.copy_head(length);
     }
     const int length = std::min({unsent_.length(), snd_wnd_ - flight(), segment_size_});
     if (length <= 0)
         return {};
-    packet data = cut_head(unsent_, length);
+    packet data = unsent_.take_head(length);
     in_flight_.join(data);
     return data;
 }

@@ -105,7 +105,8 @@ void udp_layer::send_datagram(const udp_socket& socket, socket_key ends, packet 
             return;
         ends.local_addr = route->local_addr;
     }
-    put_header(data, udp_header{ends.local_port, ends.remote_port, static_cast<uint16_t>(length)});
+    put_header(data, udp_header{ends.local_port, ends.remote_port, static_cast<uint16_t>(length)},
+               room_for_lower_headers);
     if (is_ip6 || !socket.has_option(socket_option::no_chksum)) {
         const uint16_t checksum =
             pseudo_header{is_ip6, ends.local_addr, ends.remote_addr, ip_protocol::udp}.checksum(
