@@ -2,6 +2,7 @@
 
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
@@ -349,6 +350,40 @@ sdp::options sip_call_sdp::options() const {
     return how;
 }
 
+// Phones may speak in a way that has no name here, such as Opus. Then only the text from the call's
+// other side can tell of it.
+static bool has_only_nameless_sound(const channels& record) {
+    constexpr uint64_t named = audio_coders & ~coder_bit(coder::unknown_audio);
+    return channels_has_audio(record) &&
+           std::ranges::none_of(record.coders, [](const coder_entry& entry) {
+               return coder_among(named, entry.coder);
+           });
+}
+
+static bool is_direction(std::string_view line) {
+    for (const direction which :
+         {direction::inactive, direction::recvonly, direction::sendonly, direction::sendrecv})
+        if (str::after_prefix(line, "a=") == sdp::direction_name(which))
+            return true;
+    return false;
+}
+
+// That text with the origin and direction of ours.
+static std::string sdp_in_transit(std::string_view description, const sdp::options& how) {
+    const std::string turn = lib_string("a=%s\r\n", sdp::direction_name(how.direction));
+    std::string whole;
+    bool in_section = false;
+    while (const auto line = sip_next_line(description)) {
+        if (line->starts_with("m=") && std::exchange(in_section, true))
+            whole += turn;
+        if (line->starts_with("o="))
+            whole += "o=" + how.origin.value() + "\r\n";
+        else if (!is_direction(*line))
+            whole.append(*line).append("\r\n");
+    }
+    return whole + turn;
+}
+
 text sip_call_sdp::write() const {
     const ip_addr origin = call_.route.local_addr();
     call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
@@ -359,6 +394,8 @@ text sip_call_sdp::write() const {
     how.origin =
         lib_string("- %u %u IN %s %a", call_.call_number, static_cast<uint32_t>(said_.app.version),
                    sdp::address_type(origin), origin);
+    if (!said_.app.sdp.empty() && has_only_nameless_sound(said_.app.record))
+        return text(sdp_in_transit(said_.app.sdp, how));
     return text(sdp::encode(said_.app.record, how));
 }
 

@@ -168,6 +168,27 @@ TEST(sip_media, only_an_offer_that_allows_it_is_repeated_in_the_clear) {
     }
 }
 
+TEST(sip_media, a_call_in_opus_can_be_held) {
+    const std::string opus = "m=audio 6000 RTP/AVP 96 97;c=IN IP4 10.0.0.8;a=rtpmap:96 "
+                             "opus/48000/2;a=rtpmap:97 telephone-event/48000";
+    sip_gateway_rig rig;
+    rig.request("INVITE", offering(opus));
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", opus), select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+
+    rig.request("INVITE", offering(opus + ";a=sendonly", 2));
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "c=", "a="}),
+              "c=IN IP4 10.0.0.8;" + opus + ";a=recvonly");
+    rig.request("ACK");
+    rig.request("INVITE", offering(opus, 3));
+    rig.request("ACK");
+    app.tell_facility(fty_event_hold_notify{});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "c=", "a="}),
+              "c=IN IP4 10.0.0.8;" + opus + ";a=sendonly");
+}
+
 TEST(sip_media, channels_wait_for_the_open_invite_and_the_newest_count) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
