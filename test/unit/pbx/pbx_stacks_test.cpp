@@ -239,6 +239,36 @@ TEST_F(pbx_stacks, an_application_has_an_h323_phone_place_a_call) {
     EXPECT_EQ(asked->rerouting.digits(), "20");
 }
 
+// It has hung up when she is told.
+TEST_F(pbx_stacks, an_h323_phone_asks_to_hear_when_a_busy_user_is_free) {
+    const auto add_phone = [&](const char* name, const char* number) -> h323_line& {
+        box.put_user(name, number);
+        return a.add_line(account(a.provider(), name, ""));
+    };
+    h323_line &anna = add_phone("anna", "10"), &bob = add_phone("bob", "20"),
+              &carl = add_phone("carl", "30");
+    app_call& bobs_call = bob.dial(
+        {.cdpn = party_number::from_text("30"), .media = app_media(channels_command::proposal)});
+    carl.accept().tell(sig_event_conn{.media = app_media(channels_command::select)});
+
+    const auto coder = anna.sig().create_facility_entity(anna, 0, 0, "FTY", false);
+    app_call& request = anna.dial(
+        {.cdpn = party_number::from_text("20"),
+         .sending_complete = true,
+         .facilities = {{coder->encode(fty_event_cc_request{
+             .party_a = sig_party::from_text("10"), .party_b = sig_party::from_text("20")})}}},
+        with_channel::no);
+    EXPECT_TRUE(find_facility<fty_event_cc_request_result>(
+        coder->decode_list(request.last<sig_event_conn>().facilities)));
+    request.tell(sig_event_rel{});
+    bobs_call.tell(sig_event_rel{});
+    run_for(2 * ticks_per_second);
+    const auto news = coder->decode_list(anna.offer().facilities);
+    const auto* possible = find_facility<fty_event_cc_exec_possible>(news);
+    ASSERT_TRUE(possible);
+    EXPECT_EQ(possible->party_b.number.digits(), "20");
+}
+
 // Two SIP endpoints at the stranger's address: Carl, and the line behind which Bob's mobile is.
 class pbx_stacks_mobile : public pbx_stacks {
 protected:
