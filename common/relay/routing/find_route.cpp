@@ -109,6 +109,8 @@ private:
         if (!found_ && !match->incomplete && !map.counter.empty() &&
             routes_.calls_on(map.counter) >= map.limit)
             return pass_full_counter(map);
+        if (!found_ && match->incomplete && result_.sending_complete)
+            return pass_over("'incomplete/sending-complete' found=false");
         if (map.dst.is == map_destination::kind::map)
             return apply_rewriting_map(map, *match);
         if (pass_) {
@@ -194,8 +196,6 @@ private:
             say("CONTINUE TO NEXT ROUTE", "reason='retry>0' final-map=true found=false");
             return behind(map);
         }
-        if (match.incomplete && result_.sending_complete)
-            return pass_over("'incomplete/sending-complete' found=false");
         choose(map, match.incomplete ? outcome::incomplete : outcome::found);
         if (match.incomplete)
             return next::end;

@@ -55,6 +55,8 @@ TEST(relay_routes, maps_choose_the_destination_and_rewrite_the_numbers) {
         {"/to GW2 ->,,2->,,GW2,v /to GW3 ->", "5", "GW3 10->5"},
         {"/to GW2 ->:x%C2%B0%C2%B0", "4711", "GW2 10->x4711"},
         {"/to DISC,17 9-> /to GW2 ->", "90", "cause 17"},
+        {"/to DISC,17 118-> /to GW2 ->", "11", "waits", overlap},
+        {"/to DISC,17 118-> /to MAP 112->9 /to GW2 ->", "11", "GW2 10->11"},
         {"/to GW2 1->", "2", "cause 1"},
     };
     for (const auto& each : cases) {
@@ -149,6 +151,14 @@ TEST(relay_call, only_a_failure_leads_to_the_next_route) {
             EXPECT_TRUE(next->joined_anew_with(*in));
         }
     }
+}
+
+TEST(relay_call, maps_for_longer_numbers_count_for_no_attempt) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 12->,,,,GW2,m 1-> /to GW3 ->"}));
+    rig.dial("GW1", "1");
+    rig.line("GW2").take_call()->hang_up(cause_no_circuit);
+    EXPECT_FALSE(rig.line("GW2").take_call());
+    EXPECT_TRUE(rig.line("GW3").take_call());
 }
 
 TEST(relay_call, it_outlives_the_interface_that_an_update_removes) {
