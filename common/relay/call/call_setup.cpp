@@ -56,8 +56,9 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
     if (!from.listens())
         return relay.calls.remove(call);
     const uint32_t options = take_source(leg, from, setup.reference);
-    if (!channel && setup.bc != bearer_of_signalling) {
-        refuse(cause_user_busy);
+    const bool is_disabled = from.settings().disabled; // a port, whose line is still watched
+    if (is_disabled || (!channel && setup.bc != bearer_of_signalling)) {
+        refuse(is_disabled ? cause_destination_out_of_order : cause_user_busy);
         return relay.calls.remove(call);
     }
     call.progress.dial();

@@ -161,6 +161,16 @@ TEST(relay_call, maps_for_longer_numbers_count_for_no_attempt) {
     EXPECT_TRUE(rig.line("GW3").take_call());
 }
 
+TEST(relay_call, a_disabled_port_places_none) {
+    relay_surroundings surroundings;
+    const auto port = start_module<fake_signaling>("test_fake_signaling", "TEL1");
+    const started_relay relay({"gateway GW1 - /addr 192.0.2.1", "interface TEL1 - - - /disabled",
+                               "route RT0 /from TEL1 /to GW1 ->"},
+                              {});
+    EXPECT_FALSE(port->offer(relay.setup_to("5")));
+    EXPECT_EQ(port->refusal.value(), cause_destination_out_of_order);
+}
+
 TEST(relay_call, it_outlives_the_interface_that_an_update_removes) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW3 ->"}));
     const fake_call_ptr in = rig.dial("GW1", "5"), out = rig.line("GW3").take_call();
