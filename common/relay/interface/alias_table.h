@@ -20,6 +20,10 @@ struct gk_registration {
     packet aliases; // as they were confirmed
     bool authenticated = false;
 
+    // Whom an interface has found outside: without an address only itself.
+    static kind kind_of_peer(const ip_addr& addr) {
+        return ip_addr_is_any(addr) ? kind::interface : kind::gatekeeper;
+    }
     const char* kind_name() const {
         return std::array{"GK", "EP", "GW", "IF"}[static_cast<size_t>(is)];
     }

@@ -191,11 +191,8 @@ void gk_interface_table::registration_up(ras_event_registration_up& e, serial* s
         interface->features_->registered(e);
     else if (!is_sip(interface->protocol())) // there it would be an INVITE to nobody
         user_.dummy_call(*interface);
-    using kind = gk_registration::kind;
-    interface->static_reg_.reset(
-        new gk_registration{.is = ip_addr_is_any(e.addr) ? kind::interface : kind::gatekeeper,
-                            .addr = e.addr,
-                            .aliases = e.alias});
+    interface->static_reg_.reset(new gk_registration{
+        .is = gk_registration::kind_of_peer(e.addr), .addr = e.addr, .aliases = e.alias});
     clear_alarm(*interface);
 }
 

@@ -147,7 +147,10 @@ void gk_interface_table::start_gateway(gk_interface& gateway) {
     if (wanted.type == voip_type::registrar)
         start_gatekeeper(provider);
     if (wanted.type == voip_type::gateway)
-        gateway.static_reg_.reset(new gk_registration{.addr = wanted.addr, .proxy = wanted.proxy});
+        gateway.static_reg_.reset(
+            new gk_registration{.is = gk_registration::kind_of_peer(wanted.addr),
+                                .addr = wanted.addr,
+                                .proxy = wanted.proxy});
     if (!open_signaling(gateway, "T_VOIP_SIG", wanted.id, wanted.trace))
         return;
     signaling& sig = *gateway.sig_.get();

@@ -183,6 +183,15 @@ TEST(relay_call, it_outlives_the_interface_that_an_update_removes) {
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
+TEST(relay_interface, a_peer_without_address_is_listed_as_the_interface_itself) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1 /alias 20"});
+    const auto kind = [&] { return rig.command("regs").substr(0, 2); };
+    EXPECT_EQ(kind(), "GK");
+    rig.stack().protocol = voip_protocol::sip;
+    rig.update({"gateway GW1 - /prot SIP /proxy proxy.example /alias 20"});
+    EXPECT_EQ(kind(), "IF");
+}
+
 TEST(relay_registrar, an_alias_has_one_holder_who_knows_the_password_and_gets_its_calls) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "route RT0"});
     rig.vars.create("GW2", "AUTH", -1, "secret", vars_type::password);
