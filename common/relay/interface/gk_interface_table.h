@@ -8,6 +8,8 @@
 
 namespace tarv_os {
 
+struct vars_record;
+
 // What the interfaces need of those who handle the calls.
 class interface_user {
 public:
@@ -69,9 +71,11 @@ private:
     void start_port(gk_interface& port, signaling& line);
     void start_gateway(gk_interface& gateway);
     void start_sip(gk_interface& trunk);
-    void start_registration(gk_interface& registration, const id8& owner);
+    void start_registration(gk_interface& registration, const gk_interface& owner);
     void start_gatekeeper(const voip_provider& provider);
-    bool open_signaling(gk_interface& interface, const char* name, const id8& alias_id, bool trace);
+    static std::optional<vars_record> read_password(gk_interface& interface);
+    bool open_signaling(gk_interface& interface, const char* name, const id8& alias_id, bool trace,
+                        const std::optional<vars_record>& password);
     gk_interface* predecessor_of(const gk_interface& interface) const;
     serial_ptr<call> listen(gk_interface& interface, uint32_t options, const char* name,
                             bool trace);

@@ -19,19 +19,19 @@ void gk_interface_table::add(interface_line line) {
     gk_interface* const made = make(std::move(line.own));
     if (!made)
         return;
-    const bool disabled = made->settings().disabled;
     if (port_line)
         start_port(*made, *port_line);
-    else if (!disabled)
-        kind == interface_kind::sip ? start_sip(*made) : start_gateway(*made);
+    else if (kind == interface_kind::sip)
+        start_sip(*made);
+    else if (!made->settings().disabled)
+        start_gateway(*made);
 
     gk_interface* const registration =
         line.registration ? make(std::move(*line.registration)) : nullptr;
     if (!registration)
         return;
     made->registration_ = registration->weak_from_this();
-    if (!disabled)
-        start_registration(*registration, made->id());
+    start_registration(*registration, *made);
 }
 
 gk_interface* gk_interface_table::make(interface_settings settings) {
@@ -76,19 +76,24 @@ static packet registration_aliases(const interface_settings& settings, const id8
     return list;
 }
 
-bool gk_interface_table::open_signaling(gk_interface& interface, const char* name,
-                                        const id8& alias_id, bool trace) {
+std::optional<vars_record> gk_interface_table::read_password(gk_interface& interface) {
     interface_settings& wanted = interface.settings_;
-    voip_provider* const provider = interface.provider();
-    if (!provider)
-        return false;
     std::optional<vars_record> password;
     if (wanted.has_pwd && the_vars)
         password = the_vars->read(lib_string("%I", wanted.id).c_str(), "AUTH");
     interface.needs_password_ = password && !password->str().empty();
     if (wanted.kind == interface_kind::sip)
         wanted.has_pwd = password.has_value();
+    return password;
+}
 
+bool gk_interface_table::open_signaling(gk_interface& interface, const char* name,
+                                        const id8& alias_id, bool trace,
+                                        const std::optional<vars_record>& password) {
+    const interface_settings& wanted = interface.settings();
+    voip_provider* const provider = interface.provider();
+    if (!provider)
+        return false;
     gk_interface* old = predecessor_of(interface);
     if (old && old->provider() != provider)
         old = nullptr;
@@ -151,7 +156,7 @@ void gk_interface_table::start_gateway(gk_interface& gateway) {
             new gk_registration{.is = gk_registration::kind_of_peer(wanted.addr),
                                 .addr = wanted.addr,
                                 .proxy = wanted.proxy});
-    if (!open_signaling(gateway, "T_VOIP_SIG", wanted.id, wanted.trace))
+    if (!open_signaling(gateway, "T_VOIP_SIG", wanted.id, wanted.trace, read_password(gateway)))
         return;
     signaling& sig = *gateway.sig_.get();
     if (wanted.proxy)
@@ -168,8 +173,9 @@ void gk_interface_table::start_gateway(gk_interface& gateway) {
 
 void gk_interface_table::start_sip(gk_interface& trunk) {
     const interface_settings& wanted = trunk.settings();
-    if ((!wanted.has_addr && !wanted.gk_id && !wanted.is_federation()) ||
-        !open_signaling(trunk, "SIP_SIG", wanted.id, false))
+    const auto password = read_password(trunk);
+    if (wanted.disabled || (!wanted.has_addr && !wanted.gk_id && !wanted.is_federation()) ||
+        !open_signaling(trunk, "SIP_SIG", wanted.id, false, password))
         return;
     voip_provider& provider = *trunk.provider();
     signaling& sig = *trunk.sig_.get();
@@ -184,10 +190,12 @@ void gk_interface_table::start_sip(gk_interface& trunk) {
     trunk.listen_ = listen(trunk, 0, "R_LISTEN", false);
 }
 
-void gk_interface_table::start_registration(gk_interface& registration, const id8& owner) {
+void gk_interface_table::start_registration(gk_interface& registration, const gk_interface& owner) {
     const interface_settings& wanted = registration.settings();
+    const auto password = read_password(registration);
     gk_interface* const old = predecessor_of(registration);
-    if (!open_signaling(registration, "T_VOIP_SIG", owner, gk_.trace))
+    if (owner.settings().disabled ||
+        !open_signaling(registration, "T_VOIP_SIG", owner.id(), gk_.trace, password))
         return;
     registration.provider()->tune(*registration.sig_.get(), {.user_flags = 1});
     registration.listen_ = listen(registration, wanted.call_options, "R_LISTEN", false);
