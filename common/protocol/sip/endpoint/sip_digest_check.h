@@ -14,7 +14,7 @@ struct sip_digest_check {
     bool lets_register() const { return realm && nonce && password; }
     bool lets_act() const { return lets_register() && user; }
     // All is right but the nonce, which was once: whoever isn't told takes his password for wrong.
-    bool is_stale() const { return realm && user && password && !nonce; }
+    bool is_stale() const { return realm && password && !nonce; }
 };
 
 // The name of the operation is for the trace.

@@ -119,10 +119,13 @@ bool sip_registration::may_change(const sip_tas& tas) const {
 }
 
 // A phone that meets the nonce again which it has answered before gives up, unless that is stale.
+// One that has just signed it with a wrong password has to: else it would never end.
 void sip_registration::challenge_change(sip_tas& tas) const {
+    const SIP_Authorization shown(*tas.request(), sip_challenger::server);
+    const std::string& nonce = client_.provider.nonce();
     tas.xmit_register_response(
         401,
-        {.challenge = {.realm = client_.domain, .nonce = client_.provider.nonce(), .stale = true}});
+        {.challenge = {.realm = client_.domain, .nonce = nonce, .stale = shown.nonce != nonce}});
 }
 
 // ---- The binding

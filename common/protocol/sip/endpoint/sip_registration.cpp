@@ -90,7 +90,9 @@ bool sip_registration::authenticate(const ras_event_discovery_confirm& confirm) 
         registrar_->send_bound(ras_event_security_denial{*confirm.id});
         refuse_and_block(403);
     } else {
-        refuse(401, {.challenge = {.realm = client_.domain, .nonce = client_.provider.nonce()}});
+        refuse(401, {.challenge = {.realm = client_.domain,
+                                   .nonce = client_.provider.nonce(),
+                                   .stale = check.is_stale()}});
     }
     return false;
 }

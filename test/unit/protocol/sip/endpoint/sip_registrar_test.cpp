@@ -255,8 +255,6 @@ TEST(sip_registrar, nobody_acts_in_the_name_of_a_phone_without_its_password) {
             rig.request(a.method, {shown + a.headers, a.body});
             ASSERT_EQ(rig.sent(), "401");
         }
-        EXPECT_EQ(str::contains(rig.last("401").header("WWW-Authenticate"), "stale=true"),
-                  a.method == "REGISTER");
     }
     EXPECT_EQ(rig.listener.heard() + rig.gatekeeper.heard() + rig.user.heard(), "");
     rig.pass(100 * ticks_per_second);
@@ -302,6 +300,22 @@ TEST(sip_registrar, a_former_nonce_is_stale_but_a_wrong_password_is_wrong) {
                   password == std::string("secret"));
         rig.request("ACK");
     }
+}
+
+// Else a phone either gives up after each restart of the device, or signs without end.
+TEST(sip_registrar, tells_a_phone_whether_its_nonce_or_its_password_is_wrong) {
+    sip_registrar_rig rig;
+    const auto hears_stale = [&](const char* password, const std::string& nonce) {
+        rig.request("REGISTER", {rig.signature({.password = password, .nonce = nonce})});
+        if (rig.gatekeeper.heard() == "RAS_DISCOVERY")
+            rig.confirm_discovery("secret");
+        return str::contains(rig.last("401").header("WWW-Authenticate"), "stale=true");
+    };
+    EXPECT_TRUE(hears_stale("secret", "of before"));
+    EXPECT_FALSE(hears_stale("guess", "of before"));
+    rig.admit_with_password(7);
+    EXPECT_TRUE(hears_stale("secret", "of before"));
+    EXPECT_FALSE(hears_stale("guess", rig.nonce));
 }
 
 TEST(sip_registrar, a_phone_behind_nat_is_reached_where_its_last_refresh_came_from) {
