@@ -71,6 +71,14 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
 
 // ---- Checks
 
+// "sips" means TLS, whether the URI names the TCP below it or nothing (RFC 3261, section 26.2.2).
+static bool is_reached_by(const sip_provider& provider, const SIP_URI& contact) {
+    if (provider.is_tls() && contact.scheme == sip_scheme::sips)
+        return true;
+    return str::equal_nocase(contact.transport.empty() ? "UDP" : contact.transport,
+                             provider.transport_name());
+}
+
 // False when it has been answered.
 bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) const {
     const auto answer = [&](unsigned code) {
@@ -90,12 +98,9 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
         return answer(200); // a query, which learns nothing
 
     const std::string contact = SIP_Contact(request).address;
-    const std::string transport = SIP_URI(contact).transport;
-    const char* own_transport = client_.provider.transport_name();
-    if (contact != every_contact &&
-        !str::equal_nocase(transport.empty() ? "UDP" : transport, own_transport)) {
-        tas.xmit_register_redirect(
-            lib_string("%s;transport=%s", request.request_uri(), own_transport));
+    if (contact != every_contact && !is_reached_by(client_.provider, SIP_URI(contact))) {
+        tas.xmit_register_redirect(lib_string("%s;transport=%s", request.request_uri(),
+                                              client_.provider.transport_name()));
         return false;
     }
 

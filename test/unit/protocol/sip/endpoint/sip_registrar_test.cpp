@@ -147,6 +147,22 @@ TEST(sip_registrar, answers_without_the_call_layer) {
     }
 }
 
+TEST(sip_registrar, over_tls_it_takes_every_secure_contact) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"<sip:100@10.0.0.9;transport=tls>", ""},
+        {"<sips:100@10.0.0.9>", ""},
+        {"<sips:100@10.0.0.9;transport=tcp>", ""},
+        {"<sip:100@10.0.0.9;transport=tcp>", "302"},
+        {"<sip:100@10.0.0.9>", "302"},
+    };
+    for (const auto& [contact, answer] : cases) {
+        sip_registrar_rig rig("", sip_protocol::tls);
+        rig.peer.contact = contact;
+        rig.request("REGISTER");
+        EXPECT_EQ(rig.sent(), answer) << contact;
+    }
+}
+
 TEST(sip_registrar, grants_intervals_within_limits) {
     constexpr const char* any = "/accept-any-reg-interval";
     const struct {
