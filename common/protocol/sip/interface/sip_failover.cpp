@@ -64,23 +64,37 @@ void sip_failover::start() {
         initialize(*reg);
 }
 
-// The address is unspecified when there is no server for it.
-std::pair<const sip_host*, sip_socket_addr> sip_failover::server_for(const sip_reg& reg) const {
-    const sip_host &proxy = parts_.hosts.proxies()[0], &alternative = parts_.hosts.proxies()[1];
-    if (&reg == primary_.get())
-        return {&proxy, proxy.get_addr(0)};
-    if (proxy.addr_count() > 1)
-        return {&proxy, proxy.get_addr(1)};
-    return {&alternative, alternative.get_addr(0)};
+const sip_host& sip_failover::host_for(const sip_reg& reg) const {
+    const auto& proxies = parts_.hosts.proxies();
+    return proxies[&reg == primary_.get() || proxies[0].addr_count() > 1 ? 0 : 1];
+}
+
+bool sip_failover::servers_remain() const {
+    const auto remains = [&](const sip_reg& reg) {
+        const std::span<const sip_socket_addr> known = host_for(reg).addrs();
+        return std::ranges::find(known, reg.server.configured()) != known.end();
+    };
+    return remains(*primary_) && remains(*secondary_) &&
+           primary_->server.configured() != secondary_->server.configured();
+}
+
+// Unspecified when there is no server for it. DNS gives the same ones in changing order, by which
+// alone nobody moves: a server that is left would no longer reach the calls that it knows.
+sip_socket_addr sip_failover::server_for(const sip_reg& reg) const {
+    if (servers_remain())
+        return reg.server.configured();
+    const sip_host& host = host_for(reg);
+    const bool second_address = &reg != primary_.get() && &host == &parts_.hosts.proxies()[0];
+    return host.get_addr(second_address ? 1 : 0);
 }
 
 void sip_failover::initialize(sip_reg& reg) {
-    const auto [host, addr] = server_for(reg);
+    const sip_socket_addr addr = server_for(reg);
     if (ip_addr_is_any(addr.addr))
         return;
     const sip_interface_config& config = sig_app_.config;
     reg.initialize(*sig_app_.port(), {.server = addr,
-                                      .server_name = host->name,
+                                      .server_name = host_for(reg).name,
                                       .domain = config.domain,
                                       .user = config.user,
                                       .endpoint_id = config.endpoint_id,
@@ -92,11 +106,10 @@ void sip_failover::initialize(sip_reg& reg) {
 }
 
 bool sip_failover::must_move(const sip_reg& reg) const {
-    const bool primary = &reg == primary_.get();
-    // Which address is the second one shows only when all answers are in.
-    if (primary ? calls_hold_secondary() : parts_.hosts.looking_up_registrars())
+    // Which server is whose shows only when all answers are in.
+    if (parts_.hosts.looking_up_registrars() || (&reg == primary_.get() && calls_hold_secondary()))
         return false;
-    const sip_socket_addr addr = server_for(reg).second;
+    const sip_socket_addr addr = server_for(reg);
     return !ip_addr_is_any(addr.addr) && addr != reg.server.configured() && !provider_.stopped();
 }
 

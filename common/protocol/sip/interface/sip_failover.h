@@ -52,7 +52,9 @@ public:
 
 private:
     sip_reg* own_reg(const serial* candidate) const;
-    std::pair<const sip_host*, sip_socket_addr> server_for(const sip_reg& reg) const;
+    const sip_host& host_for(const sip_reg& reg) const;
+    bool servers_remain() const; // both are still among the addresses
+    sip_socket_addr server_for(const sip_reg& reg) const;
     void initialize(sip_reg& reg);
     bool must_move(const sip_reg& reg) const;
     bool calls_hold_secondary() const;

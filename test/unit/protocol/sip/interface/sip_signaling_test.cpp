@@ -217,6 +217,30 @@ TEST(sip_signaling, finds_both_servers_by_srv_and_follows_them) {
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9, up 10.0.0.7");
 }
 
+TEST(sip_signaling, stays_at_its_servers_when_dns_names_them_in_another_order) {
+    constexpr ip_addr third = ip_addr::v4(10, 0, 0, 7);
+    sip_registrant rig;
+    rig.config.addr = {};
+    rig.start();
+    const auto resolve = [&](const ip_addr& first, const ip_addr& second) {
+        rig.dns.answer("_sip._udp.example.com", dns_result::nxdomain);
+        rig.dns.answer("example.com", {dns_a{first}, dns_a{second}});
+        rig.pass(1);
+    };
+    resolve(primary, secondary);
+    rig.grant(3600);
+    rig.grant(3600, "", secondary);
+    rig.sent();
+    rig.pass(70 * ticks_per_second);
+    resolve(secondary, primary);
+    EXPECT_EQ(rig.sent(), "");
+    rig.pass(70 * ticks_per_second);
+    resolve(secondary, third);
+    EXPECT_EQ(rig.sent(), "REGISTER REGISTER");
+    rig.grant(3600, "", third);
+    EXPECT_EQ(rig.registration_news(), "up 10.0.0.9, up 10.0.0.7");
+}
+
 TEST(sip_signaling, a_failed_lookup_raises_one_alarm_and_waits_for_the_timer) {
     sip_registrant rig("", sip_protocol::tls);
     rig.create();
