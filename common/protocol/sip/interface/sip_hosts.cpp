@@ -192,6 +192,9 @@ void sip_hosts::on_failed(unsigned index, str::view host_name, tarv_os::dns_resu
     if (result == dns_result::server_failure || result == dns_result::local_error)
         debug::print("SIP: DNS lookup failed - check DNS configuration!");
     const bool unanswered = result == dns_result::local_timeout;
+    const bool has_none = result == dns_result::success || result == dns_result::nxdomain;
+    if (has_none)
+        host_at(index).forget_outdated();
     host_at(index).retry_lookup(unanswered ? 0 : retry_seconds);
     if (life_.stopped())
         return;

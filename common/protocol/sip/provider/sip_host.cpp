@@ -110,6 +110,7 @@ void sip_host::add_addr(const sip_socket_addr& addr) {
 void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t default_port,
                            uint32_t ttl) {
     constexpr uint32_t ttl_bits = 0x7fffffff;
+    forget_outdated();
     for (const sip_srv_target& target : found)
         add_addr({target.addr, target.port ? target.port : default_port});
     refresh_ = refresh::at_deadline;
@@ -117,6 +118,13 @@ void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t defau
     lookup_failed = found.empty();
     if (lookup_failed)
         debug::printf("SIP: DNS lookup failed for '%s'", name);
+}
+
+void sip_host::forget_outdated() {
+    if (!std::exchange(outdated_, false))
+        return;
+    addrs_.clear();
+    failed_mask = 0; // its bits would stand for other addresses
 }
 
 void sip_host::set_failed(const sip_socket_addr& addr, bool failed) {
@@ -137,8 +145,7 @@ bool sip_host::lookup_due() const {
 }
 
 void sip_host::begin_lookup() {
-    addrs_.clear();
-    failed_mask = 0; // its bits would stand for other addresses
+    outdated_ = true;
     refresh_ = refresh::under_way;
 }
 

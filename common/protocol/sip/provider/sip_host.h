@@ -47,7 +47,8 @@ public:
     bool has_dns_name() const; // neither none nor an address
     bool lookup_due() const;   // asks for the uptime when that decides
     bool lookup_under_way() const { return refresh_ == refresh::under_way; }
-    void begin_lookup();                 // forgets the addresses
+    void begin_lookup(); // what is known counts until there is an answer
+    void forget_outdated();
     void retry_lookup(uint32_t seconds); // it has failed; 0: due at once
 
     // ---- What is known
@@ -66,6 +67,7 @@ private:
     enum class refresh : uint8_t { never, due, under_way, at_deadline };
 
     std::vector<sip_socket_addr> addrs_;
+    bool outdated_ = false; // they are those of an earlier lookup
     refresh refresh_ = refresh::never;
     uint32_t deadline_ = 0; // an uptime
 };

@@ -267,6 +267,22 @@ TEST(sip_signaling, a_failed_lookup_raises_one_alarm_and_waits_for_the_timer) {
     EXPECT_EQ(rig.last("REGISTER").to, (sip_socket_addr{primary, 5061}));
 }
 
+TEST(sip_signaling, calls_go_on_while_dns_is_asked_again_and_fails) {
+    sip_gateway_rig rig;
+    rig.provider().set_proxy(rig.gateway, "peer:5062", nullptr, nullptr, nullptr);
+    EXPECT_EQ(rig.dns.asked(), "A peer");
+    rig.dns.answer("peer", {dns_a{secondary}});
+    rig.pass(70 * ticks_per_second);
+    EXPECT_EQ(rig.dns.asked(), "A peer");
+    for (const auto fail_lookup : {false, true}) {
+        if (fail_lookup)
+            rig.dns.answer("peer", dns_result::server_failure);
+        rig.forget();
+        rig.dial();
+        EXPECT_EQ(rig.last("INVITE").to, (sip_socket_addr{secondary, 5062}));
+    }
+}
+
 TEST(sip_signaling, a_gateway_takes_the_address_of_its_newest_proxy) {
     sip_gateway_rig rig;
     auto& gateway = static_cast<sip_signaling&>(rig.gateway);
