@@ -200,7 +200,9 @@ void pbx_monitor::on_connected(const sig_event_conn& conn) {
 // ---- Changes
 
 void pbx_monitor::target_changed() {
-    if (look_up() != bound_) { // the name is another's now, or he is served elsewhere
+    // Who watches himself by his name still does so under a new one.
+    const bool himself = bound_.user == owner_ && !request_.target.number;
+    if (!himself && look_up() != bound_) { // the name is another's now, or he is served elsewhere
         unbind();
         report_state(false);
         if (request_.retry == monitor_retry::yes)

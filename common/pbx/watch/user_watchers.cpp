@@ -100,7 +100,7 @@ void user_watchers::remove(pbx_watcher& watcher) {
 }
 
 void user_watchers::watcher_changed(const pbx_watcher& watcher) {
-    if (refile(watcher))
+    if (refile(watcher) || unallowed_.contains(&watcher)) // under another name
         tell_unallowed();
 }
 

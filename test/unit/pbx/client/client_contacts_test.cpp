@@ -187,6 +187,22 @@ TEST(client_contacts, a_profile_leaves_in_its_order) {
                  "<profile id='2' name='b' active='true'/></update-profiles>"}});
 }
 
+TEST(client_contacts, a_user_keeps_his_presence_under_a_new_name) {
+    client_rig rig;
+    rig.add_account("anna", "10");
+    rig.add_account("bob", "20");
+    pbx_client_app anna(rig, "anna"), bob(rig, "bob");
+    anna.ask("contact-add", contact("", "", "", "20", ""));
+    bob.updates();
+    rig.put_entry("anna", {{"h323", "annette"}});
+    EXPECT_EQ(bob.updates(), "<update-unallowed active='true'>"
+                             "<unallowed display='anna' name='annette'/></update-unallowed>");
+    anna.updates();
+    play(anna, {{"presence-update",
+                 {{"activity", "lunch"}, {"note", ""}},
+                 "<update-presence activity='lunch' display-activity='lunch'/>"}});
+}
+
 TEST(client_contacts, the_client_hears_when_the_lists_are_full) {
     client_rig rig("", "/disable-presence");
     std::string profile = "<profile id='1' name='.'><c id='1' num='10'/>";
