@@ -31,9 +31,10 @@ private:
     using serial::send;
     void send(packet message) override {
         if (attached_)
-            send(link_, ph_event_send{.data = std::move(message)});
-        else
-            waiting_.put_tail(std::move(message));
+            return send(link_, ph_event_send{.data = std::move(message)});
+        if (waiting_.count() == most_waiting) // a display that comes so late is drawn on anew
+            waiting_.clear();
+        waiting_.put_tail(std::move(message));
     }
 
     void on_activate(ph_event_activate&, serial* sender) {
@@ -49,6 +50,8 @@ private:
         waiting_.clear(); // with what the applications had to say to this
     }
     void on_recv_result(ph_event_recv_result& e, serial*) { recv(e.data); }
+
+    static constexpr int most_waiting = 10'000;
 
     serial_ref link_;
     bool attached_ = false;

@@ -2,7 +2,9 @@
 #include "common/os/modular.h"
 #include "common/pbx/forms/forms_soap.h"
 #include "common/pbx/forms/soap_forms.h"
+#include "common/voip/ph_event.h"
 #include "test/unit/kernel_answers.h"
+#include "test/unit/rig/call_layer.h"
 
 using namespace tarv_os;
 
@@ -333,4 +335,16 @@ TEST_F(forms_link, buttons_with_symbols_can_wait) {
                      "display 5: <set_symbol><symbol>7</symbol><opacity>100</opacity>"
                      "</set_symbol>\n");
     display->destroy_app(app);
+}
+
+TEST_F(forms_link, a_display_that_stays_away_fills_no_memory) {
+    const char* const line[] = {"forms_phys", "KEYS"};
+    application.cmd(line);
+    forms2* keys = forms_lookup(application, "KEYS");
+    for (int i = 0; i <= 10'000; ++i)
+        keys->wake_up(15);
+    event_recorder<> link;
+    link.send(dynamic_cast<serial&>(*application.find_entity("KEYS")), ph_event_activate{});
+    serial_queue_run();
+    EXPECT_EQ(link.events.size(), 2u); // with its greeting
 }
