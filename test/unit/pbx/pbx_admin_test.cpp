@@ -443,6 +443,7 @@ TEST_F(pbx_listings, the_phone_book) {
     EXPECT_EQ(book("/node none"), "<phonebook><user cn='Anna' num='7320'/>"
                                   "<user cn='anton &amp; co' num='7*'/></phonebook>");
     EXPECT_TRUE(book("/node lab").starts_with("<phonebook node='lab'><user cn='Anna' num='20'/>"));
+    EXPECT_EQ(book("/node l%61b"), book("/node lab"));
     EXPECT_TRUE(
         book("/type gsm")
             .ends_with(
