@@ -158,7 +158,8 @@ struct Facility_UUIE : asn1_sequence {
     CallIdentifier callIdentifier{this, "callIdentifier"};
     asn1_unknown extra_addresses_and_tokens{this, 3};
     CryptoTokens cryptoTokens{this};
-    asn1_unknown conferences_and_h245_address{this, 2};
+    asn1_unknown conferences{this};
+    TransportAddress startedH245Address{this, "h245Address"}; // only read
     FastStart fastStart{this};
     asn1_boolean multipleCalls{this, "multipleCalls"};
     asn1_boolean maintainConnection{this, "maintainConnection"};

@@ -277,13 +277,18 @@ private:
         get_features(setup);
     }
 
+    void get_h245_address(const TransportAddress& from) const {
+        const transport_address h245 = from.get(context_);
+        media_.h245_addr = h245.ip;
+        media_.h245_port = h245.port;
+    }
+
     template <class Body>
     void get_media(const Body& body) const {
-        if constexpr (requires { body.h245Address; }) {
-            const transport_address h245 = body.h245Address.get(context_);
-            media_.h245_addr = h245.ip;
-            media_.h245_port = h245.port;
-        }
+        if constexpr (requires { body.h245Address; })
+            get_h245_address(body.h245Address);
+        if constexpr (requires { body.startedH245Address; })
+            get_h245_address(body.startedH245Address);
         if constexpr (requires { body.fastStart; })
             media_.fast_start = get_packets(body.fastStart);
         if constexpr (requires { body.fastConnectRefused; })

@@ -265,6 +265,11 @@ TEST(h225_messages, what_other_makers_write_otherwise_is_read_too) {
                    "010010c1018009010701003c803456780901400006000000000300")
                   .reason,
               h225_reason::transported_information);
+    // One who begins H.245 by himself says where.
+    EXPECT_EQ(read("2680060008914a0005810100130580 1100ca020000000000000000000000000000"
+                   "0700c0000201d089 0100 0100 02800100")
+                  .media.h245_port,
+              0xd089);
     EXPECT_EQ(kernel.debug, "H323 decode warning=1");
 }
 
