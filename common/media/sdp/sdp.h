@@ -26,6 +26,14 @@ enum class media_type : uint8_t {
 enum class direction : uint8_t { inactive, recvonly, sendonly, sendrecv };
 const char* direction_name(direction which);
 
+// Names that only some peers know. Who answers them, or offers again, keeps to theirs.
+struct wording {
+    bool rfc6188_suites = false; // for the suites with longer keys
+    bool dtls_profile = false;   // UDP/TLS/RTP/SAVP in place of RTP/SAVP (RFC 5764)
+    bool feedback = false;       // in that one, too (RFC 5124)
+    bool active = false;         // the peer begins the handshakes of DTLS (RFC 5763)
+};
+
 // ---- Reading
 
 struct media_section {
@@ -37,9 +45,9 @@ struct media_section {
 struct session {
     int64_t id = 0; // of the origin line
     int64_t version = 0;
-    bool mixed_profiles = false;         // it has streams of plain RTP and of SRTP
-    uint32_t srtp_streams = 0;           // bit n: stream n has an SRTP profile
-    bool rfc6188_suites = false;         // its key's suite has the name from there
+    bool mixed_profiles = false; // it has streams of plain RTP and of SRTP
+    uint32_t srtp_streams = 0;   // bit n: stream n has an SRTP profile
+    wording words;
     std::vector<media_section> sections; // the first is stream 1
 
     sdp::direction audio_direction() const; // of the first audio section; sendrecv without one
@@ -48,7 +56,7 @@ struct session {
 // Replaces the coders and the key of the descriptor and adds to its candidate sections; a coder's
 // `number` is its stream. None, and no coders, for a text that is too long or has a line without
 // "="; whatever else can't be read is passed over.
-std::optional<session> decode(str::view description, channels& into);
+std::optional<session> decode(str::view description, channels& into, const wording& before = {});
 
 // ---- Writing
 
@@ -69,7 +77,7 @@ struct options {
     bool silence_suppression = false; // audio streams announce comfort noise
     uint32_t srtp_streams = 0;        // bit n: only stream n is protected; 0: all that can be
     bool feedback_profile = false;    // RFC 4585
-    bool rfc6188_suites = false;      // suites are named as there
+    wording words;
 };
 
 // What doesn't fit into max_length is left out, in whole lines.

@@ -124,7 +124,9 @@ std::vector<uint16_t> g729_variants(const part& section) {
 
 class decoder {
 public:
-    explicit decoder(channels& into) : media_(into) {}
+    decoder(channels& into, const wording& before) : media_(into) {
+        session_.words.active = before.active; // both sides keep their parts
+    }
 
     session read(const lines& description) {
         read_session(description.session);
@@ -164,7 +166,8 @@ private:
         for (const attribute& line : section.attributes)
             read_stream_attribute(line, type, stream.port);
         if (candidate_section* own = candidates_for(type, media_);
-            own && own->fingerprint.empty() && stream.flags & coder_entry::srtp && fingerprint_)
+            own && own->fingerprint.empty() && transport.find("SAVP") != transport.npos &&
+            fingerprint_)
             own->fingerprint = *fingerprint_; // DTLS needs no candidates
         media_.key = key_;
         while (type != media_type::control && !words.at_end() &&
@@ -179,6 +182,9 @@ private:
         } else if (transport == "RTP/SAVP" || transport == "RTP/SAVPF") {
             session_.srtp_streams |= 1u << stream.number;
             stream.flags |= coder_entry::srtp;
+        } else if (transport == "UDP/TLS/RTP/SAVP" || transport == "UDP/TLS/RTP/SAVPF") {
+            session_.words.dtls_profile = true;
+            session_.words.feedback = transport.ends_with('F');
         }
     }
 
@@ -230,7 +236,7 @@ private:
         if (!key)
             return;
         key_ = *key;
-        session_.rfc6188_suites = !str::contains(crypto, suite_name(key_.suite));
+        session_.words.rfc6188_suites = !str::contains(crypto, suite_name(key_.suite));
     }
 
     // What ICE and DTLS know the peer by. It also holds for all candidates that follow.
@@ -241,6 +247,8 @@ private:
                 fingerprint_ = digest;
             if (digest && ice)
                 ice->fingerprint = *digest;
+        } else if (line.name == attribute_name::setup && line.value != "actpass") {
+            session_.words.active = line.value == "active";
         } else if (line.name == attribute_name::ice_ufrag) {
             user_fragment_ = line.value;
             if (ice)
@@ -280,13 +288,13 @@ direction session::audio_direction() const {
     return audio == sections.end() ? direction::sendrecv : audio->direction;
 }
 
-std::optional<session> decode(str::view description, channels& into) {
+std::optional<session> decode(str::view description, channels& into, const wording& before) {
     into.coders.clear();
     const std::string_view text = up_to_zero(description);
     const std::optional<lines> found = text.size() <= max_length ? split_lines(text) : std::nullopt;
     if (!found)
         return {};
-    return decoder(into).read(*found);
+    return decoder(into, before).read(*found);
 }
 
 } // namespace tarv_os::sdp

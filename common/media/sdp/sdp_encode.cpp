@@ -152,20 +152,28 @@ private:
 
         if (ice.lite && !std::exchange(said_lite_, true))
             line("a=ice-lite");
-        line("m=%s%s", media_line(s, sdes || dtls || named_srtp ? "RTP/SAVP" : "RTP/AVP"),
-             further_formats(s));
+        const bool named_dtls = dtls && how_.words.dtls_profile;
+        const char* const profile = !(sdes || dtls || named_srtp) ? "RTP/AVP"
+                                    : !named_dtls                 ? "RTP/SAVP"
+                                    : how_.words.feedback         ? "UDP/TLS/RTP/SAVPF"
+                                                                  : "UDP/TLS/RTP/SAVP";
+        line("m=%s%s", media_line(s, profile), further_formats(s));
         line("c=%s", network_address(how_.hold_address ? ip_addr{} : s.addr));
         write_rtpmaps(s);
         if (s.port)
             write_media_attributes(s);
         if (sdes && s.type != media_type::image)
-            line("a=crypto:%s", write_crypto(media_.key, how_.rfc6188_suites));
+            line("a=crypto:%s", write_crypto(media_.key, how_.words.rfc6188_suites));
         if (!ice.usr.empty())
             line("a=ice-ufrag:%s", ice.usr);
         if (!ice.pwd.empty())
             line("a=ice-pwd:%s", ice.pwd);
         if (const auto digest = write_fingerprint(ice.fingerprint); digest && dtls)
             line("a=fingerprint:%s", *digest);
+        if (named_dtls)
+            line("a=setup:%s", !how_.one_coder_per_stream ? "actpass"
+                               : how_.words.active        ? "passive"
+                                                          : "active");
         for (const std::string& way : write_candidates(ice))
             line("a=candidate:%s", way);
     }

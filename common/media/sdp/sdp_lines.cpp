@@ -20,21 +20,14 @@ std::string_view take_line(std::string_view& text) {
 }
 
 constexpr std::pair<std::string_view, attribute_name> attribute_names[] = {
-    {"rtpmap:", attribute_name::rtpmap},
-    {"fmtp:", attribute_name::fmtp},
-    {"candidate:", attribute_name::candidate},
-    {"crypto:", attribute_name::crypto},
-    {"ptime:", attribute_name::ptime},
-    {"fingerprint:", attribute_name::fingerprint},
-    {"ice-lite", attribute_name::ice_lite},
-    {"ice-pwd:", attribute_name::ice_pwd},
-    {"ice-ufrag:", attribute_name::ice_ufrag},
-    {"inactive", attribute_name::inactive},
-    {"recvonly", attribute_name::recvonly},
-    {"sendonly", attribute_name::sendonly},
-    {"gpmd:", attribute_name::gpmd},
-    {"sctpmap:", attribute_name::sctpmap},
-    {"silenceSupp:on", attribute_name::silence_supp_on},
+    {"rtpmap:", attribute_name::rtpmap},       {"fmtp:", attribute_name::fmtp},
+    {"candidate:", attribute_name::candidate}, {"crypto:", attribute_name::crypto},
+    {"ptime:", attribute_name::ptime},         {"fingerprint:", attribute_name::fingerprint},
+    {"setup:", attribute_name::setup},         {"ice-lite", attribute_name::ice_lite},
+    {"ice-pwd:", attribute_name::ice_pwd},     {"ice-ufrag:", attribute_name::ice_ufrag},
+    {"inactive", attribute_name::inactive},    {"recvonly", attribute_name::recvonly},
+    {"sendonly", attribute_name::sendonly},    {"gpmd:", attribute_name::gpmd},
+    {"sctpmap:", attribute_name::sctpmap},     {"silenceSupp:on", attribute_name::silence_supp_on},
 };
 
 attribute read_attribute(std::string_view line) {

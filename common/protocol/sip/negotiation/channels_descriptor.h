@@ -1,6 +1,7 @@
 // What one side has said of its media.
 #pragma once
 
+#include "common/media/sdp/sdp.h"
 #include "common/protocol/sip/negotiation/sip_channels_record.h"
 
 namespace tarv_os {
@@ -39,9 +40,9 @@ public:
     uint64_t id = 0, version = 0; // of the SDP session
     text sdp;                     // from which it was made
     bool srtp_alternatives = false;
-    uint32_t srtp_streams = 0;   // bit n: stream n is the protected alternative of another
-    bool rfc6188_suites = false; // it names them so
-    bool modifying = false;      // a switch to T.38, to which this side has added its audio coder
+    uint32_t srtp_streams = 0; // bit n: stream n is the protected alternative of another
+    sdp::wording words;        // in that text
+    bool modifying = false;    // a switch to T.38, to which this side has added its audio coder
 
 private:
     void take_all_but_coders(const channels& from, str::view description);

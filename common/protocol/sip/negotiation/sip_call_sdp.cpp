@@ -65,7 +65,7 @@ bool sdp_intake::decode(const char* description) {
     text_ = description;
     if (call_.channel() && call_.channel()->preferences.general().no_rtp_dtmf)
         strip_sdp_dtmf(text_);
-    session_ = sdp::decode(text_, record_);
+    session_ = sdp::decode(text_, record_, net_.words);
     if (!session_)
         return false;
     const uint64_t id = session_->id, version = session_->version;
@@ -187,7 +187,7 @@ void sdp_intake::follow_direction() {
 void sdp_intake::store_session() {
     net_.id = session_->id;
     net_.version = session_->version;
-    net_.rfc6188_suites = session_->rfc6188_suites;
+    net_.words = session_->words;
 }
 
 void sdp_intake::store_offer() {
@@ -326,7 +326,7 @@ sdp::options sip_call_sdp::options() const {
         .session_connection = settings.c_line_at_session_level,
         .silence_suppression = suppresses || !settings.rem_cn_capability,
         .srtp_streams = said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams,
-        .rfc6188_suites = said_.net.rfc6188_suites};
+        .words = said_.net.words};
 
     if (call_.state() == sip_call_state::holding && call_.hold.mode() == direction::inactive) {
         how.hold_address = call_.sig_app.has(sip_option::hold_with_zero_addr);

@@ -481,20 +481,25 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
                                 .usr = "user",
                                 .pwd = "password",
                                 .candidates = {{.rtp_port = 16384}}};
-    for (const bool of_session : {false, true}) {
-        rig.peer = {.call_id = of_session ? "session" : "media"};
-        sip_extra offer = offering("m=audio 6000 RTP/SAVP 8;" + print);
-        if (of_session)
-            offer.body = sdp_at("10.0.0.9", print + ";m=audio 6000 RTP/SAVP 8");
-        rig.request("INVITE", offer);
+    const std::pair<std::string, std::string> cases[] = {
+        {"m=audio 6000 RTP/SAVP 8;" + print, "m=audio 16384 RTP/SAVP 8 13"},
+        {print + ";m=audio 6000 RTP/SAVP 8", "m=audio 16384 RTP/SAVP 8 13"},
+        {print + ";a=setup:actpass;m=audio 6000 UDP/TLS/RTP/SAVPF 8",
+         "m=audio 16384 UDP/TLS/RTP/SAVPF 8 13"},
+    };
+    for (const auto& [offer, media] : cases) {
+        rig.peer = {.call_id = media + offer};
+        rig.request("INVITE", offering(offer));
         app_call& app = rig.accept();
         app.channel.tell(channel_event_init{{.coder = coder::g711a}});
         app.tell(sig_event_conn{.media = media_of("G711A", select, local, 0)});
         ports_come(app, 16384, own);
-        EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=fingerprint", "a=ice", "a=cand"}),
-                  "m=audio 16384 RTP/SAVP 8 13;a=fingerprint:sha-256 "
-                  "30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66:"
-                  "30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66");
+        EXPECT_EQ(
+            lines_of(rig.last("200").body(), {"m=", "a=fingerprint", "a=setup", "a=ice", "a=cand"}),
+            media +
+                ";a=fingerprint:sha-256 30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66:"
+                "30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66" +
+                (str::contains(media, "TLS") ? ";a=setup:active" : ""));
     }
 }
 
