@@ -105,16 +105,28 @@ sip_header sip_challenge::get_header_index() const {
                                                : sip_header::www_authenticate;
 }
 
+// A server that also knows better ones than MD5 names them first (RFC 8760).
+static bool has_known_algorithm(std::string_view challenge) {
+    std::string algorithm;
+    read_auth_parameters(challenge, {{"algorithm", algorithm}});
+    return algorithm.empty() || str::equal_nocase(algorithm, "MD5");
+}
+
 std::string_view sip_challenge::read_challenge(const SIPMessage& response,
                                                std::string_view scheme) {
+    std::string_view chosen;
     for (std::string_view line : response.headers(get_header_index())) {
         if (!str::equal_nocase(take_auth_scheme(line), scheme))
             continue;
+        const bool known = has_known_algorithm(line);
+        if (!present || known)
+            chosen = line;
         present = true;
-        read_auth_parameters(line, {{"realm", realm}, {"opaque", opaque}});
-        return line;
+        if (known)
+            break;
     }
-    return {};
+    read_auth_parameters(chosen, {{"realm", realm}, {"opaque", opaque}});
+    return chosen;
 }
 
 SIP_Digest_Authenticate::SIP_Digest_Authenticate(const SIPMessage& response,

@@ -118,6 +118,10 @@ const reading readings[] = {
     {again<SIP_Digest_Authenticate>,
      R"(WWW-Authenticate: Digest stale=TRUE,qop="auth,auth-int",opaque=o,nonce=n,realm=r)",
      R"(Digest realm="r",nonce="n",opaque="o",qop="auth,auth-int",stale=true,algorithm=MD5)"},
+    {again<SIP_Digest_Authenticate>,
+     "WWW-Authenticate: Digest realm=r,nonce=a,algorithm=SHA-256\n"
+     "WWW-Authenticate: Digest realm=r,nonce=b,algorithm=md5",
+     R"(Digest realm="r",nonce="b",algorithm=MD5)"},
     {again<SIP_NTLM_Authenticate>, R"(WWW-Authenticate: NTLM realm="r", targetname="t", version=3)",
      R"(NTLM realm="r",targetname="t",version=3)"},
 };
