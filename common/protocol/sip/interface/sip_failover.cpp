@@ -79,9 +79,10 @@ bool sip_failover::servers_remain() const {
 }
 
 // Unspecified when there is no server for it. DNS gives the same ones in changing order, by which
-// alone nobody moves: a server that is left would no longer reach the calls that it knows.
+// alone nobody moves who is served: a server that is left would no longer reach the calls that it
+// knows.
 sip_socket_addr sip_failover::server_for(const sip_reg& reg) const {
-    if (servers_remain())
+    if (up_ && servers_remain())
         return reg.server.configured();
     const sip_host& host = host_for(reg);
     const bool second_address = &reg != primary_.get() && &host == &parts_.hosts.proxies()[0];

@@ -217,28 +217,38 @@ TEST(sip_signaling, finds_both_servers_by_srv_and_follows_them) {
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9, up 10.0.0.7");
 }
 
-TEST(sip_signaling, stays_at_its_servers_when_dns_names_them_in_another_order) {
+// DNS gives the addresses of a name in changing order.
+TEST(sip_signaling, stays_at_servers_that_serve_it_while_dns_names_them) {
     constexpr ip_addr third = ip_addr::v4(10, 0, 0, 7);
-    sip_registrant rig;
-    rig.config.addr = {};
-    rig.start();
-    const auto resolve = [&](const ip_addr& first, const ip_addr& second) {
-        rig.dns.answer("_sip._udp.example.com", dns_result::nxdomain);
-        rig.dns.answer("example.com", {dns_a{first}, dns_a{second}});
-        rig.pass(1);
+    const struct {
+        bool served;
+        std::initializer_list<dns_data> later;
+        bool moves;
+    } cases[] = {
+        {true, {dns_a{third}, dns_a{secondary}, dns_a{primary}}, false},
+        {true, {dns_a{third}, dns_a{secondary}}, true},
+        {false, {dns_a{third}, dns_a{secondary}, dns_a{primary}}, true},
     };
-    resolve(primary, secondary);
-    rig.grant(3600);
-    rig.grant(3600, "", secondary);
-    rig.sent();
-    rig.pass(70 * ticks_per_second);
-    resolve(secondary, primary);
-    EXPECT_EQ(rig.sent(), "");
-    rig.pass(70 * ticks_per_second);
-    resolve(secondary, third);
-    EXPECT_EQ(rig.sent(), "REGISTER REGISTER");
-    rig.grant(3600, "", third);
-    EXPECT_EQ(rig.registration_news(), "up 10.0.0.9, up 10.0.0.7");
+    for (const auto& [served, later, moves] : cases) {
+        sip_registrant rig;
+        rig.config.addr = {};
+        rig.start();
+        const auto resolve = [&](std::initializer_list<dns_data> servers) {
+            rig.dns.answer("_sip._udp.example.com", dns_result::nxdomain);
+            rig.dns.answer("example.com", servers);
+            rig.pass(1);
+        };
+        resolve({dns_a{primary}, dns_a{secondary}});
+        for (const ip_addr& server : {primary, secondary})
+            served ? rig.grant(3600, "", server) : rig.answer(503, "", server);
+        rig.pass(70 * ticks_per_second);
+        resolve(later);
+        rig.sent();
+        EXPECT_EQ(std::ranges::any_of(rig.messages,
+                                      [&](const sip_sent& each) { return each.to.addr == third; }),
+                  moves)
+            << served << later.size();
+    }
 }
 
 TEST(sip_signaling, a_failed_lookup_raises_one_alarm_and_waits_for_the_timer) {
