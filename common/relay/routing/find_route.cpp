@@ -238,7 +238,7 @@ private:
     party_number rewrite_called(const gk_map& map, const map_match& match) {
         constexpr uint8_t isdn_plan = 0x81;
         rewritten_number made = rewrite(map, number_, match, isdn_plan);
-        if (!made.post_dial.empty())
+        if (!found_ && !made.post_dial.empty())
             result_.post_dial = std::move(made.post_dial);
         return made.number;
     }

@@ -161,6 +161,16 @@ TEST(relay_call, maps_for_longer_numbers_count_for_no_attempt) {
     EXPECT_TRUE(rig.line("GW3").take_call());
 }
 
+TEST(relay_call, only_the_maps_up_to_the_chosen_one_send_digits_after_the_answer) {
+    relay_rig rig(
+        three_gateways_and({"route RT0 /from GW1 /to MAP 1->1^7 /to GW2 -> /to MAP ->^9"}));
+    rig.dial("GW1", "1");
+    const fake_call_ptr out = rig.line("GW2").take_call();
+    out->answer();
+    run_for(3 * ticks_per_second);
+    EXPECT_EQ(out->digits(), "7");
+}
+
 TEST(relay_call, a_disabled_port_places_none) {
     relay_surroundings surroundings;
     const auto port = start_module<fake_signaling>("test_fake_signaling", "TEL1");
