@@ -27,7 +27,20 @@ packet relay_forms::submit(serial& requester, arguments words) {
 
 void relay_forms::config_result() {
     if (writer_.count_result())
-        writer_.answer(gk_, changed_.of_route ? changed_route_xml() : changed_interface_xml());
+        answer();
+}
+
+void relay_forms::answer() {
+    writer_.answer(gk_, changed_.of_route ? changed_route_xml() : changed_interface_xml());
+}
+
+// Who saves while the lines of another are being stored gets the answer that follows them. So the
+// other gets his now, without the settings that don't count yet.
+void relay_forms::answer_before(const serial& next) {
+    if (!writer_.busy() || writer_.requester().get() == &next)
+        return;
+    changed_.shown = changed_.passwords_differ;
+    answer();
 }
 
 // ---- The forms
@@ -115,6 +128,7 @@ packet relay_forms::change_interface(const form& sent, const gk_interface& inter
                          registration ? &registration->settings() : nullptr,
                          registration ? registration->protocol() : voip_protocol::none},
                         change);
+    answer_before(sent.requester);
     changed_ = {.shown = sent.is("Apply") || line.passwords_differ,
                 .id = interface.id(),
                 .passwords_differ = line.passwords_differ};

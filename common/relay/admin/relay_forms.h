@@ -33,6 +33,8 @@ private:
     using route_lines = std::vector<std::string>;
 
     // ---- interface_forms.cpp
+    void answer();
+    void answer_before(const serial& next);
     packet submit_interface(const form& sent, interface_kind kind);
     packet submit_alias(const form& sent);
     packet submit_maps(const form& sent);

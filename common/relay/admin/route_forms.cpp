@@ -51,6 +51,7 @@ relay_forms::route_lines relay_forms::unwritten_routes() {
 
 packet relay_forms::change_routes(const form& sent, route_lines lines, const id8& route,
                                   uint16_t map, bool shown) {
+    answer_before(sent.requester);
     changed_ = {.of_route = true, .shown = shown, .id = route, .map = map};
     writer_.write(gk_, &sent.requester, lines);
     return {};

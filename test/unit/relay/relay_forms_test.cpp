@@ -36,6 +36,17 @@ TEST(relay_forms, the_port_of_a_peer_stays_as_long_as_its_address) {
     EXPECT_FALSE(str::contains(rig.lines()[0], "1730")) << rig.lines()[0];
 }
 
+TEST(relay_forms, each_of_two_administrators_gets_an_answer) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1"});
+    event_recorder<> first, second;
+    for (event_recorder<>* browser : {&first, &second}) {
+        browser->partner = modman::find_serial("R0");
+        browser->tell(module_event_cmd{.data = packet(" submit-maps /save Apply /id GW1")});
+        EXPECT_EQ(browser->heard(), "MODULE_CONFIG MODULE_CONFIG MODULE_CONFIG");
+    }
+    EXPECT_EQ(first.heard(), "MODULE_CMD_RESULT");
+}
+
 TEST(relay_forms, an_administrator_makes_two_gateways_and_a_route_between_them) {
     relay_rig rig({"gateway GW1 -", "gateway GW2 -", "route RT0", "route RT1"});
     rig.command("submit-voip /save OK /id GW1 /prot H323 /voip-type gw /addr 192.0.2.1");
