@@ -127,9 +127,15 @@ h245_transport::news h245_transport::socket_event(serial* sender, event& e) {
         return {};
     if (e.is<socket_event_accept_complete, socket_event_connect_complete>())
         return on_connected();
+    if (e.is<socket_event_send_result>())
+        unread_.has_room();
     auto* received = e.as<socket_event_recv_result>();
     if (!received)
         return {};
+    if (unread_.are_too_many()) {
+        owner_.send(connection_, socket_event_shutdown{.abort = true});
+        return {};
+    }
     if (received->result != received->closed)
         return on_data(std::move(received->data));
     shut_down();
@@ -203,8 +209,10 @@ void h245_transport::transmit(packet_list messages) {
         return;
     if (tunneled_)
         return call_.h245_tunnel_send(std::move(messages));
-    for (const packet& message : messages)
+    for (const packet& message : messages) {
         owner_.send(connection_, socket_event_send{tpkt_framed(message.bytes_only())});
+        unread_.sent();
+    }
 }
 
 int h245_transport::go_up() {

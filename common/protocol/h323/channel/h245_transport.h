@@ -4,6 +4,7 @@
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/channel/channel_call.h"
 #include "common/protocol/h323/h245/h245_message.h"
+#include "common/protocol/h323/unread_messages.h"
 
 namespace tarv_os {
 
@@ -99,6 +100,7 @@ private:
     bool closing_ = false;
     bool end_sent_ = false;
     packet_list first_;
+    unread_messages unread_;
     h245_backlog waiting_; // from the last capability set on
     int waiting_sets_ = 0; // that were sent, the last one included
 };

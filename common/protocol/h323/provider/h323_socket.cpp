@@ -96,8 +96,8 @@ std::vector<serial_ptr<h323_call>> h323_socket::calls() const {
 // ---- The connection
 
 void h323_socket::on_event(event& e) {
-    dispatch<&h323_socket::on_received, &h323_socket::on_accepted, &h323_socket::on_connected,
-             &h323_socket::on_ended>(*this, e);
+    dispatch<&h323_socket::on_received, &h323_socket::on_sent, &h323_socket::on_accepted,
+             &h323_socket::on_connected, &h323_socket::on_ended>(*this, e);
 }
 
 void h323_socket::on_accepted(socket_event_accept_complete& e) {
@@ -118,7 +118,7 @@ void h323_socket::on_connected(socket_event_connect_complete& e) {
 
 void h323_socket::send_waiting() {
     connected_ = true;
-    while (!shutdown_sent_ && !waiting_.empty())
+    for (; !shutdown_sent_ && !waiting_.empty(); unread_.sent())
         owner_->send(connection_.get(), socket_event_send{waiting_.get()});
 }
 
@@ -144,6 +144,8 @@ void h323_socket::on_received(socket_event_recv_result& e) {
             owner_->calls().receive(*this, e.data);
         return shut_down();
     }
+    if (unread_.are_too_many())
+        return abort();
     if (!body_length_) {
         const int length = tpkt_body_length(e.data);
         return length > 0 ? ask_for(length) : shut_down();

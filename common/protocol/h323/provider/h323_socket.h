@@ -5,6 +5,7 @@
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/h323_forward.h"
 #include "common/protocol/h323/transport_address.h"
+#include "common/protocol/h323/unread_messages.h"
 #include "common/protocol/inet/socket.h"
 
 #include <map>
@@ -62,6 +63,7 @@ private:
     void on_accepted(socket_event_accept_complete& e);
     void on_connected(socket_event_connect_complete& e);
     void on_received(socket_event_recv_result& e);
+    void on_sent(socket_event_send_result&) { unread_.has_room(); }
     void on_ended(socket_event_shutdown& e);
     void ask_for(int body_length);
     void send_waiting();
@@ -81,6 +83,7 @@ private:
     bool kept_ = false;
     int body_length_ = 0; // that was asked for; 0 while a header is expected
     queue waiting_;
+    unread_messages unread_;
     std::multimap<call_key, h323_call*> calls_; // which leave by themselves
 };
 

@@ -385,6 +385,21 @@ TEST_F(h323_trunk, a_stranger_touches_no_call_but_his_own) {
     EXPECT_EQ(caller.heard() + callee.heard(), "");
 }
 
+TEST_F(h323_trunk, who_only_asks_and_never_reads_loses_his_connection) {
+    const std::string question = framed("08 02 0001 07"); // about a call that isn't there
+    memory_peer stranger(add_stranger());
+    ASSERT_TRUE(stranger.connect({b.addr, 1720}));
+    net.watch_streams = nullptr;
+    stranger.write(question);
+    net.is_jammed = true;
+    int asked = 0;
+    for (; stranger.connected() && asked < 10000; ++asked)
+        stranger.write(question);
+    net.is_jammed = false;
+    EXPECT_GT(asked, 1000); // whoever is only slow
+    EXPECT_LT(asked, 1100);
+}
+
 TEST_F(h323_trunk, a_message_out_of_place_ends_its_call) {
     memory_host& host = add_stranger();
     memory_peer peer(host);

@@ -319,6 +319,7 @@ public:
     }
 
     const std::string& debug() const { return kernel_.debug; }
+    memory_network& net() { return net_; }
 
 private:
     // No two random numbers or references are the same.

@@ -222,22 +222,29 @@ TEST(h323_channel, asks_for_the_round_trip_delay_every_six_seconds) {
 // ---- Against the test's own messages
 
 TEST(h323_channel, takes_one_connection_and_closes_it_at_a_frame_without_a_body) {
-    channel_rig rig;
-    leg &end = rig.add(), &other = rig.add();
-    end.settings = slow_and_tcp;
-    end.order(leg::connect, {rig.own_media(), channels_command::select});
-    serial_queue_run();
-    const h323_media_message announced = end.channel->local_channels({});
+    for (const bool reads : {true, false}) { // or when the peer only asks, and reads no answer
+        channel_rig rig;
+        leg &end = rig.add(), &other = rig.add();
+        end.settings = slow_and_tcp;
+        end.order(leg::connect, {rig.own_media(), channels_command::select});
+        serial_queue_run();
+        const h323_media_message announced = end.channel->local_channels({});
 
-    memory_peer peer(other.host()), second(other.host());
-    ASSERT_TRUE(peer.connect({announced.h245_addr, announced.h245_port}));
-    EXPECT_FALSE(second.connect({announced.h245_addr, announced.h245_port}));
-    EXPECT_FALSE(peer.read().empty()); // its capabilities
-    peer.write(packet(bytes("03 00 00 07 09 00 05")).str());
-    EXPECT_EQ(peer.read(), packet(bytes("03 00 00 07 28 00 05")).str());
-    peer.write(packet(bytes("03 00 00 04")).str());
-    EXPECT_FALSE(peer.connected());
-    peer.close();
+        memory_peer peer(other.host()), second(other.host());
+        ASSERT_TRUE(peer.connect({announced.h245_addr, announced.h245_port}));
+        EXPECT_FALSE(second.connect({announced.h245_addr, announced.h245_port}));
+        EXPECT_FALSE(peer.read().empty()); // its capabilities
+        const std::string delay_request = bytes("03 00 00 07 09 00 05");
+        peer.write(delay_request);
+        EXPECT_EQ(peer.read(), bytes("03 00 00 07 28 00 05"));
+        rig.net().is_jammed = !reads;
+        for (int i = 0; i < 1100 && !reads; ++i)
+            peer.write(delay_request);
+        if (reads)
+            peer.write(bytes("03 00 00 04"));
+        EXPECT_FALSE(peer.connected());
+        peer.close();
+    }
 }
 
 // Phones say only in their answer that they tunnel H.245. Until then a port scan may find its port,
