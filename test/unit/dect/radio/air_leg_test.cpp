@@ -1,6 +1,8 @@
 // The leg of a radio call towards its handset: states, causes, keys and media.
 #include "test/unit/dect/radio/air_leg_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 template <class E>

@@ -1,6 +1,8 @@
 // What passes between the air side and the masters.
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 static const std::string relayed_handset = "000010000011", unknown_handset = "000010000099";

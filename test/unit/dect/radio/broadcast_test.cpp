@@ -1,6 +1,8 @@
 #include "test/unit/dect/radio/broadcast_rig.h"
 #include "test/unit/rig/h323_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 static size_t live(const char* memory_class) {

@@ -2,6 +2,8 @@
 #include "test/unit/dect/radio/master_leg_rig.h"
 #include "test/unit/rig/h323_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 namespace {

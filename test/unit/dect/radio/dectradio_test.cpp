@@ -1,5 +1,7 @@
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 TEST(dectradio, registers_at_its_master_and_tells_the_air_side) {

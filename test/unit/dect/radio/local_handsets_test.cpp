@@ -1,6 +1,8 @@
 // A radio's copy of the handsets, which its masters fill.
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 static std::string ipei_of(int handset) {

@@ -3,6 +3,8 @@
 #include "common/lib/str.h"
 #include "common/voip/fty_event.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 // ---- Events as words: "SETUP(23)", "REL16", "FTY_CT_INITIATE(23)"

@@ -1,5 +1,7 @@
 #include "test/unit/dect/radio/radio_call_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 // Legs have the numbers 0, 1 ... in the order in which they begin.

@@ -1,6 +1,8 @@
 // The masters of a radio: the configured one, further ones, and those that a master names.
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 static const ip_addr second = ip_addr::v4(192, 0, 2, 2), third = ip_addr::v4(192, 0, 2, 3);

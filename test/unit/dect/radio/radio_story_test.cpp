@@ -5,6 +5,8 @@
 #include "test/unit/rig/dect/fake_forwarder.h"
 #include "test/unit/rig/media_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 static const std::string told_handset = "000010000011";

@@ -3,6 +3,8 @@
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/pbx_secrets.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 constexpr char ipei[] = "000010000001";

@@ -9,6 +9,8 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 namespace {
 

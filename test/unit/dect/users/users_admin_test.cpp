@@ -5,6 +5,8 @@
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/voip/media/coder_setting.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 constexpr char annas_handset[] = "000010000001";
