@@ -138,8 +138,13 @@ void pbx_location_user::follow_slave() {
         document.decode() ? document.get_tag(xml_io::none, "slave") : xml_io::none;
     if (told == xml_io::none)
         return set_domain({});
-    slave_.http_port = static_cast<uint16_t>(document.get_attrib_unsigned(told, "http"));
-    slave_.https_port = static_cast<uint16_t>(document.get_attrib_unsigned(told, "https"));
+    const auto port = [&](const char* name, uint16_t usual) { // which a slave doesn't tell
+        bool present = false;
+        const uint32_t given = document.get_attrib_unsigned(told, name, &present);
+        return present ? static_cast<uint16_t>(given) : usual;
+    };
+    slave_.http_port = port("http", 80);
+    slave_.https_port = port("https", 443);
     slave_.path = str::view(document.get_attrib(told, "module"));
     set_domain(std::string(str::view(document.get_attrib(told, "gk-id"))));
 }

@@ -150,7 +150,8 @@ TEST(pbx_peers, a_slave_tells_its_master_where_it_is) {
         master.stack().admit(alias_list_take_h323(upstream.config.alias),
                              {.addr = ip_addr::v4(192, 0, 2, 2), .parameter = document});
     const pbx_address found = master.pbx().peers().location_address("north");
-    EXPECT_EQ(lib_string("%a %s", found.addr, found.path), "192.0.2.2 PBX1");
+    EXPECT_EQ(lib_string("%a:%u,%u %s", found.addr, found.http_port, found.https_port, found.path),
+              "192.0.2.2:80,443 PBX1");
     EXPECT_EQ(master.pbx().users().find_domain("north.example"), &master.user("north"));
     master.add_phone("anna", "10").dial(pbx_phone::setup_to("nina@north.example"));
     const fake_call_ptr abroad = master.phones().take_call(reference);
