@@ -51,7 +51,7 @@ http::http(arguments args)
         tftp_ = std::make_unique<tftp>(*this, *listeners_[0].provider);
 
     read_options(args);
-    store_ports();
+    store_ports(80, 443);
     listen(false);
     listen(true);
     if (tftp_ && tftp_enabled_)
@@ -139,14 +139,15 @@ void http::choose_home() {
         settings_.home = lib_string("ser.txt?redirect=%s", home);
 }
 
-void http::store_ports() const {
+// The variables outlive a restart, so a port that is the usual one again must be stored too.
+void http::store_ports(uint32_t stored_port, uint32_t stored_https_port) const {
     const auto store = [&](const char* name, uint32_t port) {
         if (the_vars)
             the_vars->create_text(instance_name(), name, -1, std::to_string(port));
     };
-    if (port_ != 80 || force_https_)
-        store("HTTP-PORT", force_https_ ? 0 : port_.value());
-    if (https_port_ != 443)
+    if (plain_port() != stored_port)
+        store("HTTP-PORT", plain_port());
+    if (https_port_ != stored_https_port)
         store("HTTPS-PORT", https_port_);
 }
 
@@ -168,10 +169,11 @@ void http::move_port(bool https) {
 }
 
 bool http::configure(arguments args) {
-    const uint32_t port = port_, https_port = https_port_;
+    const uint32_t port = port_, https_port = https_port_, stored_port = plain_port();
     const bool tftp_enabled = tftp_enabled_;
     const text home = home_;
     read_options(args);
+    store_ports(stored_port, https_port);
     if (port != port_)
         move_port(false);
     if (https_port != https_port_)

@@ -59,7 +59,8 @@ private:
     void draw_random();
     void read_options(arguments args);
     void choose_home();
-    void store_ports() const;
+    uint32_t plain_port() const { return force_https_ ? 0 : port_.value(); } // 0: all go to TLS
+    void store_ports(uint32_t stored_port, uint32_t stored_https_port) const;
     void listen(bool https);
     void move_port(bool https);
 

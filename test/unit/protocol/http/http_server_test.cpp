@@ -363,6 +363,9 @@ TEST_F(http_server, takes_new_options_and_its_form) {
     EXPECT_TRUE(connect(8080));
     run_for(9000);
     EXPECT_FALSE(peer->connected());
+    EXPECT_STREQ(vars.value("HTTP0", "HTTP-PORT").c_str(), "8080");
+    EXPECT_TRUE(configure(""));
+    EXPECT_STREQ(vars.value("HTTP0", "HTTP-PORT").c_str(), "80");
     EXPECT_FALSE(configure("/tftp"));
 
     start_server("NET - - CMD /force-https /https-port 8443");
