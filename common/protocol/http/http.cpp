@@ -15,6 +15,10 @@ constexpr uint32_t http_random_ticks = 30000;
 
 static module_of<http> module_http("http");
 
+// Is asked for with the argument "redirect", and has nothing to hide.
+static const httpfile http_redirection("ser.txt", httpfile_type::static_file,
+                                       httpfile_flag::is_public | httpfile_flag::always_public);
+
 // Null when the options begin before it.
 static const char* http_argument(arguments args, size_t index) {
     const auto options = std::ranges::find_if(args, [](const char* word) { return *word == '/'; });

@@ -87,6 +87,24 @@ TEST_F(http_server, writes_its_answers_exactly) {
     }
 }
 
+TEST_F(http_server, sends_who_names_no_page_to_the_home_page) {
+    const struct {
+        const char* options;
+        int status;
+        const char* part;
+    } cases[] = {
+        {"/home SITE/do.xml", 302, "\r\nLocation: SITE/do.xml\r\n"},
+        {"/home SITE/do.xml /protect-all", 302, "\r\nLocation: SITE/do.xml\r\n"},
+        {"/home SITE/do.xml /force-https", 301, "\r\nLocation: https://box.example/\r\n"},
+    };
+    for (const auto& c : cases) {
+        start_server(lib_string("NET - - CMD %s", c.options));
+        const std::string answer = ask(request("GET /", ""));
+        EXPECT_EQ(status_of(answer), c.status) << c.options;
+        EXPECT_TRUE(str::contains(answer, c.part)) << c.options << "\n" << answer;
+    }
+}
+
 TEST_F(http_server, refuses_what_is_no_request) {
     const auto of_size = [](size_t size) {
         const std::string start = "GET / HTTP/1.1\r\nX: ";
