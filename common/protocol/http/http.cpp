@@ -51,6 +51,7 @@ http::http(arguments args)
         lib_string("%.22s-%s", kernel::get_product_short(), kernel::get_serial_short())
             .substr(0, 31);
     draw_random();
+    settings_.home = home_argument_;
     if (listeners_[0].provider)
         tftp_ = std::make_unique<tftp>(*this, *listeners_[0].provider);
 

@@ -96,6 +96,7 @@ TEST_F(http_server, sends_who_names_no_page_to_the_home_page) {
         {"/home SITE/do.xml", 302, "\r\nLocation: SITE/do.xml\r\n"},
         {"/home SITE/do.xml /protect-all", 302, "\r\nLocation: SITE/do.xml\r\n"},
         {"/home SITE/do.xml /force-https", 301, "\r\nLocation: https://box.example/\r\n"},
+        {"/home SITE/none.htm", 200, "\r\n\r\nHome"},
     };
     for (const auto& c : cases) {
         start_server(lib_string("NET - - CMD %s", c.options));
