@@ -146,7 +146,7 @@ void http_head::read_target(std::string_view home) {
 void http_head::read_framing(std::string_view name, std::string_view value) {
     const std::string_view word = str::take_word(value);
     if (str::equal_nocase(name, "Content-Length"))
-        content_length = str::to_int(word, 10);
+        content_length = static_cast<int32_t>(str::to_unsigned(word, 10)); // below 0 from 2 GB on
     else if (str::equal_nocase(name, "Transfer-Encoding"))
         chunked |= str::equal_nocase(word, "chunked");
 }
