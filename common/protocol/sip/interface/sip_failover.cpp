@@ -64,29 +64,42 @@ void sip_failover::start() {
         initialize(*reg);
 }
 
-const sip_host& sip_failover::host_for(const sip_reg& reg) const {
+// The secondary registers at another address of the proxy, else at the alternative.
+sip_failover::place sip_failover::place_for(const sip_reg& reg) const {
     const auto& proxies = parts_.hosts.proxies();
-    return proxies[&reg == primary_.get() || proxies[0].addr_count() > 1 ? 0 : 1];
+    if (&reg == primary_.get())
+        return {proxies[0], 0};
+    return proxies[0].addr_count() > 1 ? place{proxies[0], 1} : place{proxies[1], 0};
 }
 
-bool sip_failover::servers_remain() const {
-    const auto remains = [&](const sip_reg& reg) {
-        const std::span<const sip_socket_addr> known = host_for(reg).addrs();
-        return std::ranges::find(known, reg.server.configured()) != known.end();
-    };
-    return remains(*primary_) && remains(*secondary_) &&
-           primary_->server.configured() != secondary_->server.configured();
+static bool is_served(const sip_reg& reg) { // as far as is known
+    return reg.registered() || reg.state() == sip_reg::state_id::registering;
 }
 
-// Unspecified when there is no server for it. DNS gives the same ones in changing order, by which
-// alone nobody moves who is served: a server that is left would no longer reach the calls that it
-// knows.
+std::vector<sip_socket_addr> sip_failover::servers_in_use() const {
+    std::vector<sip_socket_addr> servers;
+    for (const sip_reg* reg : all())
+        if (is_served(*reg))
+            servers.push_back(reg->server.configured());
+    return servers;
+}
+
+// DNS gives equal servers in changing order. One that is left for that would no longer reach the
+// calls that it knows.
+bool sip_failover::stays(const sip_reg& reg) const {
+    const auto& [host, index] = place_for(reg);
+    const std::optional<uint16_t> priority = host.priority_of(reg.server.configured());
+    return is_served(reg) && priority && priority == host.priority_of(host.get_addr(index));
+}
+
+// Unspecified when there is no server for it.
 sip_socket_addr sip_failover::server_for(const sip_reg& reg) const {
-    if (up_ && servers_remain())
+    if (stays(reg))
         return reg.server.configured();
-    const sip_host& host = host_for(reg);
-    const bool second_address = &reg != primary_.get() && &host == &parts_.hosts.proxies()[0];
-    return host.get_addr(second_address ? 1 : 0);
+    const sip_reg& other = &reg == primary_.get() ? *secondary_ : *primary_;
+    const auto& [host, index] = place_for(reg);
+    const bool taken = stays(other) && host.get_addr(index) == other.server.configured();
+    return host.get_addr(taken ? 1 - index : index);
 }
 
 void sip_failover::initialize(sip_reg& reg) {
@@ -95,7 +108,7 @@ void sip_failover::initialize(sip_reg& reg) {
         return;
     const sip_interface_config& config = sig_app_.config;
     reg.initialize(*sig_app_.port(), {.server = addr,
-                                      .server_name = host_for(reg).name,
+                                      .server_name = place_for(reg).host.name,
                                       .domain = config.domain,
                                       .user = config.user,
                                       .endpoint_id = config.endpoint_id,

@@ -46,14 +46,20 @@ public:
     sip_reg* active() const { return active_; }             // null before the first has come up
     sip_reg* current() const { return active_ ? active_ : primary(); }
     std::vector<sip_reg*> all() const;
+    std::vector<sip_socket_addr> servers_in_use() const;
     std::string aor() const;    // of the active one, else empty
     const text& domain() const; // of the active one, else as configured
     bool at_same_make() const;  // registered at a device of ours
 
 private:
+    struct place { // of an address
+        const sip_host& host;
+        size_t index;
+    };
+
     sip_reg* own_reg(const serial* candidate) const;
-    const sip_host& host_for(const sip_reg& reg) const;
-    bool servers_remain() const; // both are still among the addresses
+    place place_for(const sip_reg& reg) const;
+    bool stays(const sip_reg& reg) const; // where it is
     sip_socket_addr server_for(const sip_reg& reg) const;
     void initialize(sip_reg& reg);
     bool must_move(const sip_reg& reg) const;

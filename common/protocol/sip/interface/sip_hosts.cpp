@@ -126,7 +126,8 @@ static sip_srv_targets addresses_in(const dns_event_query_result& answer,
         if (dns_rr_get_type(record) != dns_type::a)
             continue;
         found.ttl = dns_rr_get_ttl(answer.answer_rrs[0]);
-        found.targets.push_back({.addr = dns_rr_get_a(record), .port = query.port});
+        found.targets.push_back(
+            {.addr = dns_rr_get_a(record), .port = query.port, .priority = query.priority});
         sip_host_cache::instance().add(query.name, found.targets.back().addr, query.port);
     }
     return found;
@@ -153,12 +154,16 @@ void sip_hosts::dns_result(const dns_event_query_result& answer,
     const bool by_srv = query.qtype == dns_type::srv;
     sip_srv_targets found;
     if (answer.result == dns_result::success)
-        found = by_srv ? sip_srv_order(answer, host_name) : addresses_in(answer, query);
+        found = by_srv ? sip_srv_order(answer, host_name, sig_app_.registrations.servers_in_use())
+                       : addresses_in(answer, query);
     if (by_srv && found.targets.empty() && denies_the_service(answer.result))
         return send_query({.name = host_name, .port = query.port, .host_index = index});
     if (by_srv && !found.targets.empty() && ip_addr_is_any(found.targets.front().addr)) {
         for (const sip_srv_target& target : found.targets)
-            send_query({.name = target.name, .port = target.port, .host_index = index});
+            send_query({.name = target.name,
+                        .port = target.port,
+                        .priority = target.priority,
+                        .host_index = index});
         return;
     }
 

@@ -19,6 +19,7 @@ struct sip_dns_query_context {
     std::string name; // the owner's note: for an interface the name as it was asked for
     dns_type qtype = dns_type::a;
     uint16_t port = 0;        // for the addresses of an A answer
+    uint16_t priority = 0;    // the same
     unsigned host_index = 0;  // which of an interface's hosts
     unsigned request_num = 0; // an interface's lookup; for others, the SRV names tried before
     serial_ref waiting;       // the server transaction whose sender is being checked

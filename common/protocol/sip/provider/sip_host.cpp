@@ -56,16 +56,25 @@ std::map<uint16_t, srv_group> srv_groups_by_priority(const dns_event_query_resul
         if (kept++ >= max_host_addresses)
             continue;
         srv_group& group = groups[srv->priority];
-        group.targets.push_back({srv->target, addr, srv->port});
+        group.targets.push_back({srv->target, addr, srv->port, srv->priority});
         group.weights.push_back(srv->weight);
     }
     return groups;
 }
 
+bool is_among(std::span<const sip_socket_addr> servers, const sip_srv_target& target) {
+    sip_socket_addr at{target.addr, target.port};
+    if (const auto* known = sip_host_cache::instance().find_addr(target.name);
+        known && ip_addr_is_any(at.addr))
+        at.addr = known->addr;
+    return std::ranges::find(servers, at) != servers.end();
+}
+
 } // namespace
 
 // One target of each of the four best priorities. With fewer, the rest of the last one follows.
-sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view name) {
+sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view name,
+                              std::span<const sip_socket_addr> in_use) {
     constexpr size_t priorities = 4;
     std::map<uint16_t, srv_group> groups = srv_groups_by_priority(answer);
     if (groups.empty())
@@ -75,7 +84,10 @@ sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view na
     for (auto& [priority, group] : groups) {
         if (order.targets.size() == priorities)
             break;
-        const auto picked = group.targets.begin() + sip_weighted_pick(group.weights);
+        auto picked = std::ranges::find_if(
+            group.targets, [&](const sip_srv_target& each) { return is_among(in_use, each); });
+        if (picked == group.targets.end())
+            picked = group.targets.begin() + sip_weighted_pick(group.weights);
         order.targets.push_back(std::move(*picked));
         group.targets.erase(picked);
     }
@@ -102,9 +114,13 @@ void sip_host::set_text(str::view configured) {
     refresh_ = refresh::due;
 }
 
-void sip_host::add_addr(const sip_socket_addr& addr) {
-    if (!ip_addr_is_any(addr.addr) && addrs_.size() < max_host_addresses)
-        addrs_.push_back({addr.addr, fixed_port ? fixed_port : addr.port});
+void sip_host::add_addr(const sip_socket_addr& addr, uint16_t priority) {
+    if (ip_addr_is_any(addr.addr) || addrs_.size() == max_host_addresses)
+        return;
+    const auto place = std::ranges::upper_bound(priorities_, priority);
+    addrs_.insert(addrs_.begin() + (place - priorities_.begin()),
+                  {addr.addr, fixed_port ? fixed_port : addr.port});
+    priorities_.insert(place, priority);
 }
 
 void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t default_port,
@@ -112,7 +128,7 @@ void sip_host::set_results(std::span<const sip_srv_target> found, uint16_t defau
     constexpr uint32_t ttl_bits = 0x7fffffff;
     forget_outdated();
     for (const sip_srv_target& target : found)
-        add_addr({target.addr, target.port ? target.port : default_port});
+        add_addr({target.addr, target.port ? target.port : default_port}, target.priority);
     refresh_ = refresh::at_deadline;
     deadline_ = kernel::get_uptime() + (ttl & ttl_bits) + 1; // when its last second has passed
     lookup_failed = found.empty();
@@ -124,6 +140,7 @@ void sip_host::forget_outdated() {
     if (!std::exchange(outdated_, false))
         return;
     addrs_.clear();
+    priorities_.clear();
     failed_mask = 0; // its bits would stand for other addresses
 }
 
@@ -154,6 +171,12 @@ void sip_host::retry_lookup(uint32_t seconds) {
     refresh_ = seconds ? refresh::at_deadline : refresh::due;
     if (seconds)
         deadline_ = kernel::get_uptime() + seconds;
+}
+
+std::optional<uint16_t> sip_host::priority_of(const sip_socket_addr& addr) const {
+    const auto known = std::ranges::find(addrs_, addr);
+    return known == addrs_.end() ? std::nullopt
+                                 : std::optional(priorities_[known - addrs_.begin()]);
 }
 
 sip_socket_addr sip_host::get_addr(size_t index) const {

@@ -25,20 +25,24 @@ struct sip_srv_target {
     std::string name;
     ip_addr addr; // unspecified when the answer held none
     uint16_t port = 0;
+    uint16_t priority = 0; // the lowest goes first
 };
 
 struct sip_srv_targets {
     std::vector<sip_srv_target> targets; // at most ten
     uint32_t ttl = 0;
 };
-// In the order in which they are to be tried (RFC 2782). Their addresses enter the cache.
-sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view name);
+// In the order in which they are to be tried (RFC 2782); among equals those in use go first. Their
+// addresses enter the cache.
+sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view name,
+                              std::span<const sip_socket_addr> in_use = {});
 
 // One configured server of an interface.
 class sip_host {
 public:
-    void set_text(str::view configured);        // "name" or "name:port"; due for a lookup at once
-    void add_addr(const sip_socket_addr& addr); // unless it is unspecified, or there are ten
+    void set_text(str::view configured); // "name" or "name:port"; due for a lookup at once
+    // In the order of priorities, unless it is unspecified or there are ten.
+    void add_addr(const sip_socket_addr& addr, uint16_t priority = 0);
     void set_results(std::span<const sip_srv_target> found, uint16_t default_port, uint32_t ttl);
     void set_failed(const sip_socket_addr& addr, bool failed);
 
@@ -56,6 +60,7 @@ public:
     std::span<const sip_socket_addr> addrs() const { return addrs_; }
     size_t addr_count() const { return addrs_.size(); }
     sip_socket_addr get_addr(size_t index = 0) const; // unspecified behind the last
+    std::optional<uint16_t> priority_of(const sip_socket_addr& addr) const; // none: not known
     bool is_failed(size_t index) const { return failed_mask >> index & 1; }
 
     std::string name;
@@ -67,7 +72,8 @@ private:
     enum class refresh : uint8_t { never, due, under_way, at_deadline };
 
     std::vector<sip_socket_addr> addrs_;
-    bool outdated_ = false; // they are those of an earlier lookup
+    std::vector<uint16_t> priorities_; // of these
+    bool outdated_ = false;            // they are those of an earlier lookup
     refresh refresh_ = refresh::never;
     uint32_t deadline_ = 0; // an uptime
 };

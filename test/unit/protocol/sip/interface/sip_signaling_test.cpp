@@ -251,6 +251,35 @@ TEST(sip_signaling, stays_at_servers_that_serve_it_while_dns_names_them) {
     }
 }
 
+TEST(sip_signaling, stays_with_its_choice_among_equal_servers) {
+    // In the order in which their addresses come.
+    const std::pair<const char*, ip_addr> servers[] = {{"reserve.example.com", secondary},
+                                                       {"a.example.com", primary},
+                                                       {"b.example.com", ip_addr::v4(10, 0, 0, 7)}};
+    sip_registrant rig;
+    rig.config.addr = {};
+    rig.start();
+    constexpr int last = 10;
+    for (int lookup = 0; lookup <= last; ++lookup) {
+        const uint16_t reserve = lookup < last ? 20 : 5;
+        rig.dns.answer("_sip._udp.example.com", {dns_srv{10, 1, 5060, "a.example.com"},
+                                                 dns_srv{10, 1, 5060, "b.example.com"},
+                                                 dns_srv{reserve, 1, 5060, "reserve.example.com"}});
+        const std::string asked = rig.dns.asked();
+        for (const auto& [name, addr] : servers)
+            if (str::contains(asked, name))
+                rig.dns.answer(name, {dns_a{addr}});
+        rig.pass(1);
+        EXPECT_EQ(rig.sent(), lookup == 0 || lookup == last ? "REGISTER REGISTER" : "");
+        EXPECT_EQ(rig.line->registrations.primary()->server.addr().addr == secondary,
+                  lookup == last);
+        if (lookup == 0)
+            for (const sip_reg* reg : rig.line->registrations.all())
+                rig.grant(3600, "", reg->server.addr().addr);
+        rig.pass(70 * ticks_per_second);
+    }
+}
+
 TEST(sip_signaling, a_failed_lookup_raises_one_alarm_and_waits_for_the_timer) {
     sip_registrant rig("", sip_protocol::tls);
     rig.create();
