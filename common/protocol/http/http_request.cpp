@@ -229,6 +229,12 @@ void http_request::begin_request() {
     enter(head.method);
     note("uri=%s", head.path);
     note("C-len=%u", head.content_length);
+    if (!head.boundary.empty())
+        note("Boundary=%s", head.boundary);
+    if (head.close_after)
+        note("Close-token");
+    if (head.chunked)
+        note("HTTP:chunked post");
 
     const http_resource named =
         head.refusal ? http_resource() : http_resource::find(head, settings_);

@@ -199,6 +199,8 @@ TEST_F(servlets, keep_no_endless_forms) {
                 lib_string("%x\r\n", 1000000) + std::string(1000000, 'x') + "\r\n0\r\n\r\n");
         EXPECT_EQ(status_of(answer), status);
         EXPECT_LT(std::ranges::max(body_pieces(kernel.debug)), most);
+        EXPECT_TRUE(str::contains(kernel.debug, "Boundary=XY"));
+        EXPECT_TRUE(str::contains(kernel.debug, "HTTP:chunked post"));
     }
 }
 
