@@ -4,6 +4,7 @@
 #include "common/os/module.h"
 #include "common/os/vars.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
 
 using namespace tarv_os;
