@@ -165,9 +165,8 @@ checked_event check_event(const event& sent, const script_element& element) {
 void test_send_event(serial& sender, serial* receiver, const script_element& ev) {
     event made = read_event(ev.first_child());
     if (!serial_is_alive(receiver)) {
-        const char* dst = ev.attribute("dst");
-        remark(dst ? lib_string("nobody is called %s", dst)
-                   : lib_string("without dst there is no receiver: %s has no user", sender.name()));
+        if (!ev.has("dst"))
+            remark("without dst there is no receiver: the object has no user");
         fail("serial not found");
     }
     sender.post(*receiver, std::move(made));

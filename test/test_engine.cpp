@@ -34,10 +34,8 @@ void test_engine::error(const char* text) {
     printf("Error: %s\n", text);
     fflush(stdout);
     if (!std::exchange(failed_, true)) { // or writing the error has failed itself
-        if (acts_)                       // or the rest of the step may have been wanted, too
-            for (const std::string& text : executed_.ignored())
-                if (text[0] != '<')
-                    remark("ignored: " + text, executed_at_);
+        if (acts_)
+            remark_ignored(executed_, executed_at_, false);
         if (!files_.empty() && files_.back().has_too_many_nodes())
             remark("too many short steps in one file; include a second one");
         const std::string help = explanation();
@@ -73,7 +71,7 @@ script_element test_engine::advance() {
     if (std::exchange(put_back_, false))
         return step_;
     if (std::exchange(answers_, false))
-        remark_ignored(step_, place());
+        remark_ignored(step_, place(), true);
     acts_ = true;
     for (;;) {
         if (files_.empty()) {
@@ -160,7 +158,7 @@ void test_engine::execute(const script_element& step) {
     executed_at_ = place();
     acts_ = false;
     object->exe(step);
-    remark_ignored(std::exchange(executed_, {}), executed_at_);
+    remark_ignored(std::exchange(executed_, {}), executed_at_, true);
 }
 
 // ---- What the author is told
@@ -178,13 +176,15 @@ void test_engine::remark(const std::string& text, const script_place& place) {
     remarks_.push_back(made);
 }
 
-// Objects ignore what they don't know, so a slip of the pen is seen only later, if at all.
-void test_engine::remark_ignored(const script_element& step, const script_place& place) {
+// Objects ignore what they don't know, so a slip of the pen is seen only later, if at all. Of a
+// step that is not done, further commands may still be wanted.
+void test_engine::remark_ignored(const script_element& step, const script_place& place, bool done) {
     for (const std::string& text : step.ignored()) {
         const std::string element = text[0] == '<' ? text.substr(1, text.size() - 2) : "";
-        const bool lacks_ev =
-            step.child(element.c_str()) && script_form_base::find(element.c_str());
-        remark("ignored: " + text + (lacks_ev ? ", an event that isn't in <ev>" : ""), place);
+        const bool is_command = !element.empty() && step.child(element.c_str());
+        const bool lacks_ev = is_command && script_form_base::find(element.c_str());
+        if (done || !is_command)
+            remark("ignored: " + text + (lacks_ev ? ", an event that isn't in <ev>" : ""), place);
     }
 }
 

@@ -43,7 +43,7 @@ private:
 
     script_place place() const; // where the script is
     void remark(const std::string& text, const script_place& place);
-    void remark_ignored(const script_element& step, const script_place& place);
+    void remark_ignored(const script_element& step, const script_place& place, bool done);
     std::string explanation() const;
 
     test_report report_;

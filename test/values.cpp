@@ -17,7 +17,7 @@ static void read_attribute(T& out, const script_element& element, const char* na
 }
 
 static const char* remarked_unless_number(const char* value) {
-    if (*value && !strpbrk(value, "0123456789"))
+    if (*value && !str::is_digit(value[*value == '-']))
         remark(lib_string("no number: %s", value));
     return value;
 }
@@ -57,12 +57,23 @@ void test_read_attr_i32(int32_t& out, const script_element& element, const char*
     read_attribute(out, element, name, to_signed);
 }
 
+// What is neither "true" nor "false" has a value of its own, which may not be the one that was
+// meant.
+static bool truth_of(std::string_view value, bool otherwise) {
+    if (value == "true" || value == "false")
+        return value == "true";
+    const bool meant = value != "0" && value != "no";
+    if (meant != otherwise)
+        remark(lib_string("counts as %s: %s", otherwise ? "true" : "false", value));
+    return otherwise;
+}
+
 void test_read_attr_bool(bool& out, const script_element& element, const char* name) {
-    read_attribute(out, element, name, [](std::string_view value) { return value == "true"; });
+    read_attribute(out, element, name, [](std::string_view v) { return truth_of(v, false); });
 }
 
 void test_read_attr_unless_false(bool& out, const script_element& element, const char* name) {
-    read_attribute(out, element, name, [](std::string_view value) { return value != "false"; });
+    read_attribute(out, element, name, [](std::string_view v) { return truth_of(v, true); });
 }
 
 void test_read_attr_text(text& out, const script_element& element, const char* name) {
@@ -98,7 +109,8 @@ void test_read_attr_var(context_t& out, const script_element& element, const cha
         return;
     if (value[0] != '$') {
         // Scripts know contexts of 32 bits, in which -1 is 0xffffffff.
-        out = value[0] == '-' ? to_unsigned(value) : std::strtoull(value, nullptr, 0);
+        out = value[0] == '-' ? to_unsigned(value)
+                              : std::strtoull(remarked_unless_number(value), nullptr, 0);
     } else if (value[1] == '>') {
         variables()[value + 2] = out;
     } else if (const auto found = variables().find(value + 1); found != variables().end()) {
@@ -121,6 +133,8 @@ serial* test_read_serial(const char* value) {
         return found == variables().end() ? nullptr : living(found->second);
     }
     test_object* object = find_test_object(value);
+    if (!object)
+        remark(lib_string("no object %s", value));
     return object ? object->get_serial() : nullptr;
 }
 

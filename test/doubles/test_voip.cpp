@@ -151,9 +151,10 @@ private:
         if (const char* alias = asked.attribute("alias"))
             alias_list_put_h323(config.alias, alias);
         test_read_attr_unless_false(config.trace, asked, "trace");
+        const char* proxy = asked.attribute("proxy");
         signaling* made = provider.create_voip_signaling(config);
         user->use(made);
-        if (const char* proxy = asked.attribute("proxy"); made && proxy)
+        if (made && proxy)
             provider.set_proxy(*made, proxy, second_proxy, nullptr, nullptr);
     }
 
