@@ -33,10 +33,22 @@ diversion_step diversion_step_of(const SIP_Diversion& header) {
     return {SIP_URI(header.address), sip_diversion_to_redirect_reason(header.reason)};
 }
 
+// Proxies note every call, and last of all whom they call (RFC 4244, section 4.3.3): first by
+// number, then perhaps where that is registered.
+void drop_called_party(SIP_History_Info& history, const SIP_URI& called) {
+    const auto is_called = [&](const SIP_History_Info::entry& entry) {
+        const SIP_URI uri(entry.address);
+        return uri.user == called.user && !uri.anonymous;
+    };
+    while (!history.entries.empty() && is_called(history.entries.back()))
+        history.entries.pop_back();
+}
+
 // The last one and, when there were several, the first.
 std::vector<diversion_step> read_diversion_steps(const SIPMessage& invite) {
     std::vector<diversion_step> steps;
-    const SIP_History_Info history(invite);
+    SIP_History_Info history(invite);
+    drop_called_party(history, SIP_URI(invite.request_uri()));
     if (!history.entries.empty()) {
         steps.push_back(diversion_step_of(history.entries.back()));
         if (history.entries.size() > 1)

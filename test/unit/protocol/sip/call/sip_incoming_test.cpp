@@ -117,6 +117,8 @@ TEST(sip_incoming, diversions_become_a_facility) {
          "<sip:32@a>;index=1.1,<sip:33@a?Reason=SIP%3Bcause%3D480>;index=1.1.1\r\n",
          "2: 33  3, 31 1"},
         {"", "History-Info: <sip:31@a?Reason=Q.850%3Bcause%3D486>;index=1\r\n", "1: 31  0,  0"},
+        {"", "History-Info: <sip:31@a?Reason=SIP%3Bcause%3D302>;index=1,<sip:200@a>;index=1.1\r\n",
+         "1: 31  1,  0"},
     };
     for (const auto& c : cases) {
         incoming_rig rig(c.options);
@@ -129,6 +131,12 @@ TEST(sip_incoming, diversions_become_a_facility) {
                              leg.original_reason),
                   c.leg);
     }
+}
+
+TEST(sip_incoming, whom_a_call_was_meant_for_has_not_forwarded_it) {
+    incoming_rig rig;
+    rig.offer("History-Info: <sip:200@a>;index=1,<sip:200@10.0.0.1>;index=1.1\r\n");
+    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
 }
 
 TEST(sip_incoming, the_session_timer_is_agreed_within_bounds) {
