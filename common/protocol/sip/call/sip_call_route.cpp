@@ -203,7 +203,6 @@ static const char* routing_name(sip_routing routing) {
 
 void sip_call_route::follow(const SIPMessage& message, const sip_transaction& came_by) {
     const sip_call_dialog& dialog = call_.dialog;
-    sip_client* client = call_.client();
     const sip_routing routing = call_.dialog.take_routes(message);
     if (routing == sip_routing::unknown)
         return;
@@ -211,16 +210,29 @@ void sip_call_route::follow(const SIPMessage& message, const sip_transaction& ca
                call_.call_number, routing_name(routing), dialog.target());
 
     const sip_route_set& routes = dialog.routes();
-    if (client && client->registered() && client->behind_nat) {
-        call_.note("sip_call::process_routing(0x%X) Registered client behind NAT: %#a:%u",
-                   call_.call_number, came_by.source_addr(), came_by.source_port());
-        client->set_addr_port({came_by.source_addr(), came_by.source_port()});
-    } else if (client) {
-        aim_at(routing == sip_routing::loose ? sip_get_uri_with_params(routes.front())
-                                             : dialog.target().view());
-    }
+    if (call_.client())
+        aim(routing == sip_routing::loose ? sip_get_uri_with_params(routes.front())
+                                          : dialog.target().view(),
+            came_by);
     for (size_t i = 0; i < routes.size(); ++i)
         call_.note("sip_call::process_routing(0x%X) [%u] %s", call_.call_number, i, routes[i]);
+}
+
+void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transaction& came_by) {
+    if (!call_.dialog.take_move(reinvite) || !call_.dialog.routes().empty())
+        return;
+    if (sip_client& client = *call_.client(); client.get_connection())
+        client.keep_connection(came_by.connection()); // the old one leads to where the peer was
+    aim(call_.dialog.target(), came_by);
+}
+
+void sip_call_route::aim(str::view first_hop, const sip_transaction& came_by) {
+    sip_client& client = *call_.client();
+    if (!client.registered() || !client.behind_nat)
+        return aim_at(first_hop);
+    call_.note("sip_call::process_routing(0x%X) Registered client behind NAT: %#a:%u",
+               call_.call_number, came_by.source_addr(), came_by.source_port());
+    client.set_addr_port({came_by.source_addr(), came_by.source_port()});
 }
 
 void sip_call_route::aim_at(str::view uri) {

@@ -44,6 +44,7 @@ public:
     // ---- The requests of its dialog
 
     void follow(const SIPMessage& message, const sip_transaction& came_by); // that sets it up
+    void follow_move(const SIPMessage& reinvite, const sip_transaction& came_by);
     // None: another query is under way. An unspecified address: the host has none.
     std::optional<sip_socket_addr> take_answer(const dns_event_query_result& answer,
                                                const sip_dns_query_context& query);
@@ -59,6 +60,7 @@ private:
     sip_client& make_endpoint(const text& aor, const sip_socket_addr& to, const text& host);
     sip_client& make_direct_endpoint(const text& aor, sip_socket_addr to, const text& host);
     const sip_host* next_usable_proxy(std::span<const sip_host* const> known);
+    void aim(str::view first_hop, const sip_transaction& came_by);
     void aim_at(str::view uri);
     bool look_up(const sip_target_uri& target);
 

@@ -35,6 +35,18 @@ sip_routing sip_call_dialog::take_routes(const SIPMessage& message) {
     return towards_first;
 }
 
+// RFC 3261, section 12.2.2: the routes stay. A strict router stays the target, too.
+bool sip_call_dialog::take_move(const SIPMessage& reinvite) {
+    const sip_route_set& routes = dialog_.route_set;
+    const std::string contact = SIP_Contact(reinvite).address;
+    const std::string_view moved_to = sip_get_uri_with_params(contact);
+    if (moved_to.empty() || moved_to == target().view() ||
+        (!routes.empty() && !str::contains(routes.back(), ";lr")))
+        return false;
+    dialog_.request_uri = moved_to;
+    return true;
+}
+
 sip_route_set sip_call_dialog::give_routes() {
     return std::exchange(dialog_.route_set, {});
 }

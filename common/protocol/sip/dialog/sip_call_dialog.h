@@ -35,6 +35,7 @@ public:
 
     void take_parties(const SIPMessage& request);       // of the peer
     sip_routing take_routes(const SIPMessage& message); // of the peer, which sets the dialog up
+    bool take_move(const SIPMessage& reinvite);         // false: the peer is where it was
     sip_route_set give_routes();                        // to a dialog that this one stands for
     void begin_anew(); // the next INVITE knows nothing of the dialog that one before it has begun
 

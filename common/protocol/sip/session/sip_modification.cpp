@@ -125,6 +125,7 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
         return;
     }
 
+    call_.route.follow_move(request_, tas);
     call_.invites.set_modifying(tas);
     if (outcome == result::handled && has_new_offer())
         sip_get_answer_for_reinvite(call_, has_retrieved());

@@ -309,6 +309,27 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4002 "));
 }
 
+TEST(sip_incoming, a_peer_that_moves_is_followed) {
+    const struct {
+        const char *headers, *target, *first_hop;
+    } cases[] = {
+        {"", "sip:100@10.0.0.10", "10.0.0.10"},
+        {"Record-Route: <sip:10.0.0.8;lr>\r\n", "sip:100@10.0.0.10", "10.0.0.8"},
+        {"Record-Route: <sip:10.0.0.8>\r\n", "sip:10.0.0.8", "10.0.0.8"},
+    };
+    for (const auto& c : cases) {
+        incoming_rig rig;
+        app_call& app = rig.connect_incoming(c.headers);
+        rig.peer.contact = "<sip:100@10.0.0.10>";
+        rig.request("INVITE", {.body = sdp_of_peer()});
+        rig.request("ACK");
+        app.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+        const sip_sent bye = rig.last("BYE");
+        EXPECT_EQ(bye.line(), lib_string("BYE %s SIP/2.0", c.target));
+        EXPECT_EQ(lib_string("%#a", bye.to.addr), c.first_hop);
+    }
+}
+
 TEST(sip_incoming, after_a_race_the_first_to_try_again_wins) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();

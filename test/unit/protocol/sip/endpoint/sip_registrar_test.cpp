@@ -602,6 +602,25 @@ TEST(sip_registrar, over_tcp_a_phone_names_that_transport_and_keeps_its_connecti
     EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
 }
 
+TEST(sip_registrar, over_tcp_a_phone_that_moves_during_a_call_is_reached_by_its_new_connection) {
+    sip_registrar_rig rig("", sip_protocol::tcp);
+    rig.peer.contact = "<sip:100@10.0.0.9;transport=tcp>";
+    rig.admit(7);
+    app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
+                              .reference = 7,
+                              .media = app_media(channels_command::proposal)});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+
+    rig.peer.addr = {ip_addr::v4(10, 0, 0, 10), 40002};
+    rig.peer.contact = "<sip:100@10.0.0.10;transport=tcp>";
+    rig.net.connect(rig.peer.addr);
+    rig.request("INVITE", {.body = sdp_of_peer()});
+    rig.request("ACK");
+    app.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
+    EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);
+}
+
 TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_by_dns) {
     const struct {
         std::string method, certificate;
