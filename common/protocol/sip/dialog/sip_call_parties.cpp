@@ -42,6 +42,7 @@ void sip_call_parties::divert_to(const party_number& number) {
     if (number.digits().empty() || number == called_.number)
         return;
     called_.number = number;
+    called_.restricted = number.is_restricted();
     diversion_due_ = true;
 }
 

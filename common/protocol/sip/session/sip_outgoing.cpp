@@ -55,9 +55,13 @@ static bool take_early_media(sip_call& call, const SIPMessage& response) {
 }
 
 static void on_being_forwarded(sip_call& call, const SIPMessage& response) {
-    const sig_party party = sip_read_identity(response, sip_header::to).uri.get_party();
-    if (!party.empty())
-        call.give_facility(fty_event_diverting_leg1{.nominated = {party.number, party.name}});
+    const sip_identity identity = sip_read_identity(response, sip_header::to);
+    sig_party party = identity.uri.get_party();
+    if (party.empty())
+        return;
+    if (identity.restricted) // a name can't say so, and is left out
+        party = {.number = identity.party().number};
+    call.give_facility(fty_event_diverting_leg1{.nominated = {party.number, party.name}});
 }
 
 static void on_session_progress(sip_call& call, const SIPMessage& response) {

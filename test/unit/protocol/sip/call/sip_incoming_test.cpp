@@ -234,6 +234,14 @@ TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) 
     }
 }
 
+TEST(sip_incoming, the_caller_is_not_told_a_withheld_number_to_which_he_is_forwarded) {
+    incoming_rig rig;
+    rig.offer();
+    rig.accept().tell_facility(
+        fty_event_diverting_leg1{.nominated = {party_number::from_text("R7")}});
+    EXPECT_TRUE(str::contains(rig.last("181").header("P-Preferred-Identity"), "sip:anonymous@"));
+}
+
 TEST(sip_incoming, new_media_before_the_answer_are_offered_by_update) {
     incoming_rig rig;
     rig.request("INVITE");

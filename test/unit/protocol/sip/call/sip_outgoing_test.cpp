@@ -121,6 +121,19 @@ TEST(sip_outgoing, provisional_responses_reach_the_call_layer) {
     }
 }
 
+TEST(sip_outgoing, a_withheld_number_stays_so_when_the_call_is_forwarded_to_it) {
+    for (const auto& [user, shown] : {std::pair{"7", "R7"}, {"al", ""}}) {
+        outgoing_rig rig;
+        app_call& app = rig.call_out();
+        rig.respond("INVITE", 181,
+                    {lib_string("P-Asserted-Identity: <sip:%s@h>\r\nPrivacy: id\r\n", user)});
+        const fty_party& nominated = app.last<fty_event_diverting_leg1>().nominated;
+        EXPECT_EQ((nominated.number.is_restricted() ? "R" : "") +
+                      std::string(nominated.number.digits()) + nominated.name.utf8(),
+                  shown);
+    }
+}
+
 TEST(sip_outgoing, the_answer_tells_who_is_there) {
     outgoing_rig rig;
     app_call& app = rig.call_out();
