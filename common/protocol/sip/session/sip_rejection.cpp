@@ -194,7 +194,9 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     case sip_reinvite_reason::call_setup:
         return on_setup_rejected(call, response);
     case sip_reinvite_reason::refresh:
-        return call.lose_session();
+        if (response.response_code() != 491) // the peer's own request refreshes the session too
+            return call.lose_session();
+        break;
     case sip_reinvite_reason::modification:
         if (on_modification_rejected(call, response.response_code()))
             return;

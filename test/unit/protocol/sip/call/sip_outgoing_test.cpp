@@ -457,6 +457,23 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
     }
 }
 
+TEST(sip_outgoing, a_session_outlives_a_race_between_its_refresh_and_another_request) {
+    const struct {
+        std::string allowed, refresh, reply;
+    } cases[] = {{"", "INVITE", "ACK"}, {"Allow: UPDATE\r\n", "UPDATE", ""}};
+    for (const auto& each : cases) {
+        outgoing_rig rig("", {}, sip_protocol::tcp);
+        app_call& app =
+            rig.connect_outgoing("Session-Expires: 60;refresher=uac\r\n" + each.allowed);
+        for (int i = 0; i < 2; ++i) {
+            rig.pass(30 * ticks_per_second);
+            ASSERT_EQ(rig.sent(), each.refresh);
+            rig.respond(each.refresh, 491);
+            EXPECT_EQ(rig.sent() + app.heard_to_the_end(), each.reply);
+        }
+    }
+}
+
 TEST(sip_outgoing, a_refused_offer_leaves_the_call_with_media) {
     const call_media fax = changed_offer([](channels& record) {
         coder_entry t38 = record.coders.front();
