@@ -137,6 +137,10 @@ h323_call::verdict h323_incoming_call::in_call_present(call_input& in) {
     }
     if (in.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
         return answer(in);
+    if (in.is<sig_event_progress>()) { // which can't be the first answer to a SETUP
+        messages().call_proceeding({});
+        return defer(in, h323_call_state::incoming_proceeding);
+    }
     if (in.is<sig_event_channels>())
         return send_media(in);
     if (in.is<sig_event_facility>())
@@ -191,8 +195,8 @@ h323_call::verdict h323_incoming_call::in_call_received(call_input& in) {
 h323_call::verdict h323_incoming_call::in_incoming_admission(call_input& in) {
     if (in.is<sig_event_channels>())
         start_channel_for(in);
-    if (in.is<sig_event_channels, sig_event_info, sig_event_alert, sig_event_conn,
-              sig_event_facility>() ||
+    if (in.is<sig_event_channels, sig_event_info, sig_event_progress, sig_event_alert,
+              sig_event_conn, sig_event_facility>() ||
         in.is_release())
         return defer(in);
     if (in.is<sig_event_acf>()) {

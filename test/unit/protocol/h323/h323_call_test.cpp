@@ -188,6 +188,17 @@ TEST_F(h323_trunk, tones_after_a_disconnect_are_announced_by_progress) {
     EXPECT_TRUE(caller.last<sig_event_disc>().in_band_info);
 }
 
+// The answer to the offer may come before it rings, and SIG_CONN doesn't repeat it.
+TEST_F(h323_trunk, early_media_may_be_the_first_answer) {
+    app_call& caller = from.dial({.media = app_media(channels_command::proposal)});
+    app_call& callee = to.accept();
+    callee.tell(sig_event_progress{.media = app_media(channels_command::select, 5000)});
+    EXPECT_TRUE(wire().starts_with("SETUP CALL-PROC PROGRESS")); // H.245 follows
+    callee.tell(sig_event_conn{});
+    EXPECT_EQ(first_port_of(caller.last<sig_event_progress>().media), 5000);
+    EXPECT_TRUE(str::contains(caller.heard(), "SIG_CONN"));
+}
+
 // ---- Offers
 
 TEST_F(h323_trunk, the_first_listener_that_names_a_taker_has_the_call) {

@@ -340,6 +340,19 @@ TEST_F(h323_endpoint, it_dials_digit_by_digit) {
     EXPECT_EQ(caller.heard(), "SIG_REL");
 }
 
+TEST_F(h323_endpoint, all_answers_wait_for_the_admission) {
+    h323_line& phone = registered();
+    h323_line& far = b.add_line({.addr = a.addr});
+    b.provider().tune(far.sig(),
+                      {.remote_port = last_ras<ras::registration_request>().call_address.port});
+    far.dial(voice_to("12"), with_channel::no);
+    app_call& callee = phone.accept(with_channel::no);
+    callee.tell(sig_event_alert{});
+    callee.tell(sig_event_progress{});
+    gatekeeper.answer(ras::admission_confirm{});
+    EXPECT_EQ(wire(), "SETUP ARQ ACF ALERTING PROGRESS");
+}
+
 TEST_F(h323_endpoint, a_call_that_is_not_admitted_ends_for_both) {
     h323_line& phone = registered();
     app_call& out = phone.dial(voice_to("1"), with_channel::no);
