@@ -166,13 +166,14 @@ void h323_socket::abort() {
 
 void h323_socket::on_ended(socket_event_shutdown&) {
     shutdown_sent_ = true;
-    owner_->send(provider_.get(), serial_event_close{.closing = connection_.take()});
+    socket* ended = connection_.take();
     const std::unique_ptr<h323_socket> self = owner_->connections().release(*this);
     owner_->connection_ended(*this);
     for (h323_call* call : calls()) {
         call->connection().leave();
         call->handle(sig_event_ll_disc{});
     }
+    owner_->send(provider_.get(), serial_event_close{.closing = ended});
 }
 
 } // namespace tarv_os
