@@ -33,8 +33,19 @@ void call_admission::send_arq() {
                                       alias_list_of(data.calling, data.calling_name), bandwidth});
 }
 
+void call_admission::confirmed() {
+    drop_ras_request();
+    held_ = true;
+}
+
+void call_admission::give_back() {
+    if (held_)
+        send_drq();
+}
+
 void call_admission::send_drq() {
     drop_ras_request();
+    held_ = false;
     ras_endpoint* ras = call_.signaling().ras();
     if (!asked_ || !ras->is_registered())
         return call_.send(call_, sig_event_dcf{});

@@ -203,6 +203,7 @@ h323_call_state h323_call::fail(uint8_t cause) {
 // Who takes a call that is still offered gets its release then.
 h323_call_state h323_call::end_at_once() {
     channel_.close();
+    admission_.give_back();
     if (h323_call_user* user = holder_.user())
         user->release(std::move(data_.release));
     return h323_call_state::null;

@@ -200,7 +200,7 @@ h323_call::verdict h323_incoming_call::in_incoming_admission(call_input& in) {
         in.is_release())
         return defer(in);
     if (in.is<sig_event_acf>()) {
-        admission().drop_ras_request();
+        admission().confirmed();
         return h323_call_state::call_present;
     }
     if (in.is(q931_type::facility))

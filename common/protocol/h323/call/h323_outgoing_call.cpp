@@ -78,7 +78,7 @@ h323_call::verdict h323_outgoing_call::in_outgoing_admission(call_input& in) {
     if (in.is<sig_event_timeout>())
         return repeat_request() ? state() : give_up();
     if (const auto* acf = in.e.as<sig_event_acf>()) {
-        admission().drop_ras_request();
+        admission().confirmed();
         connection().redirect(acf->destination);
         return connect();
     }

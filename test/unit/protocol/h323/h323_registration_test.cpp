@@ -340,6 +340,18 @@ TEST_F(h323_endpoint, it_dials_digit_by_digit) {
     EXPECT_EQ(caller.heard(), "SIG_REL");
 }
 
+TEST_F(h323_endpoint, an_admission_is_given_back_when_nobody_can_be_reached) {
+    h323_line& phone = registered();
+    const auto is_sent_to = [&](const ip_addr& nobody) {
+        app_call& caller = phone.dial(voice_to("1"), with_channel::no);
+        gatekeeper.answer(ras::admission_confirm{.destination = {nobody, 1}});
+        EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
+        return wire();
+    };
+    EXPECT_EQ(is_sent_to(str::to_ip("2001:db8::1").address), "ARQ ACF DRQ"); // no provider
+    EXPECT_EQ(is_sent_to(b.addr), "ARQ ACF DRQ RRQ"); // is it still registered?
+}
+
 TEST_F(h323_endpoint, all_answers_wait_for_the_admission) {
     h323_line& phone = registered();
     h323_line& far = b.add_line({.addr = a.addr});
