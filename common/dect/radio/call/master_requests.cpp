@@ -61,7 +61,7 @@ void master_requests::connect(radio_master_leg& leg) {
         return;
     if (radio_master_leg* const active = parts_.legs.active(); is_other && active)
         set_aside(*active);
-    if (leg.state() == master_leg_state::postponed)
+    if (is_other && leg.state() == master_leg_state::postponed)
         parts_.calls.answer(leg);
     parts_.calls.activate(&leg);
     if (parts_.handset.state() == air_state::ringing)

@@ -74,7 +74,7 @@ void remote_party::query_directory() {
     const directory_settings& directory = settings_->directory;
     const std::vector<std::string> in = attribute_names(directory.number_attributes);
     if (directory.base.empty() || directory.name_attributes.empty() || in.empty() ||
-        !address_.number.digit_count())
+        !address_.number.digit_count() || address_.number.is_restricted()) // or withholds his name
         return;
     const std::string value = number_value(address_.number, settings_->numbers);
     std::string filter;

@@ -47,6 +47,7 @@ void master_profile::take(const radio_info& told) {
     settings_.conf_unit_number = told.conference_unit;
     settings_.region_code = told.region_code;
     settings_.record = told.recording;
+    settings_.directory = {}; // a master that names none has switched the search off
     if (told.search)
         take_search(settings_, *told.search);
 }

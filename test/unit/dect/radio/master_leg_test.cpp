@@ -259,11 +259,16 @@ TEST(dect_master_leg, a_caller_has_the_name_that_the_directory_knows) {
         const char* number;
         const char* name;
         const char* steps = ">alert";
-    } rows[] = {
-        {"30", "Anna Berg"}, {"00711555", "Ben Tal"}, // whatever separators the directory has
-        {"31", ""},          {"*", ""},
-        {"3*", ""},          {"31)(cn=*", ""},
-        {"\\2a", ""},        {"30", "Anna Berg", ">wait"}};
+        bool withheld = false;
+    } rows[] = {{"30", "", ">alert", true},
+                {"30", "Anna Berg"},
+                {"00711555", "Ben Tal"}, // whatever separators the directory has
+                {"31", ""},
+                {"*", ""},
+                {"3*", ""},
+                {"31)(cn=*", ""},
+                {"\\2a", ""},
+                {"30", "Anna Berg", ">wait"}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.number);
         master_leg_rig rig;
@@ -280,7 +285,10 @@ TEST(dect_master_leg, a_caller_has_the_name_that_the_directory_knows) {
                           .name_attributes = "givenName,sn",
                           .number_attributes = "e164,telephoneNumber"},
             .numbers = {.cc = "49", .ac = "711", .ntp = "0", .itp = "00", .col = "0"}};
-        auto& leg = rig.add_leg(rig.registration, {.cgpn = party_number(0x80, row.number)});
+        party_number caller(0x80, row.number);
+        if (row.withheld)
+            caller.set_restricted(true);
+        auto& leg = rig.add_leg(rig.registration, {.cgpn = caller});
         play(leg, row.steps);
         EXPECT_STREQ(leg->remote().dn.c_str(), row.name);
         EXPECT_EQ(leg.told.heard(),

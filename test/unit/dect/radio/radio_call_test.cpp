@@ -189,6 +189,7 @@ TEST(dect_radio_call, masters_offer_replace_and_connect_calls) {
         {"out 0<conn in +2", "1=", "2:waits 1:REL", ""},
         {"out 0<conn >R 1<conn", "0=", "2:CONN 2:hold 0:REL", ""},
         {"in in", "1= >alert", "1:REL 2:waits 0:ALERT", "waiting2=4"},
+        {"in", "0<connect >alert >conn", "0:ALERT 0:CONN", "unpause"}, // only the handset answers
         {"in >alert", "0<connect", "", "unpause FTY_TARVELONICS_REMOTE_CONTROL"},
         {"in >alert in", "1<connect", "0:waits 1:CONN",
          "waiting0=4 waiting1=5 unpause FTY_TARVELONICS_REMOTE_CONTROL"},
