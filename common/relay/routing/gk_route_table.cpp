@@ -67,8 +67,11 @@ void gk_route_table::read_line(arguments words) {
             std::string_view word = values[0];
             to = map_destination::take(word);
             const uint32_t cause = word.starts_with(',') ? str::to_unsigned(word.substr(1)) : 0;
-            for (uint16_t id = 0; const char* text : values.subspan(1))
-                route->maps.emplace_back(read_map(text, to, cause))->id = id++;
+            for (const char* text : values.subspan(1)) {
+                auto map = read_map(text, to, cause);
+                map->id = static_cast<uint16_t>(route->maps.size()); // by which forms change it
+                route->maps.push_back(std::move(map));
+            }
         }
     }
     if (!route->sources || to.is == map_destination::kind::none || unknown_reg)

@@ -36,6 +36,13 @@ TEST(relay_forms, the_port_of_a_peer_stays_as_long_as_its_address) {
     EXPECT_FALSE(str::contains(rig.lines()[0], "1730")) << rig.lines()[0];
 }
 
+TEST(relay_forms, each_map_of_a_route_is_changed_by_itself) {
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2",
+                   "route RT0 /from GW1 /to GW1 1->1 /to GW2 2->2"});
+    rig.command("submit-route /save Delete /rt RT0 /map 1");
+    EXPECT_EQ(rig.lines()[2], "route RT0 /from GW1 /to TEST 1->1::,,,,GW1,,,,");
+}
+
 TEST(relay_forms, each_of_two_administrators_gets_an_answer) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1"});
     event_recorder<> first, second;
