@@ -30,6 +30,11 @@ void mark_transferring(relay_connector& first, relay_connector& second) {
     }
 }
 
+// The legs of one user, who holds one of the two calls.
+bool are_of_one_user(const relay_connector& first, const relay_connector& second) {
+    return first.ref == second.ref && (first.held || second.held);
+}
+
 relay_connector* leg_at(relay_entity& call, const id8& interface) {
     if (call.outgoing.at.id == interface)
         return &call.outgoing;
@@ -139,8 +144,10 @@ private:
     }
 
     void on_execute(fty_event_q950_ect_execute&) {
-        relay_entity* const other =
-            other_call([&](relay_entity& one) { return leg_at(one, from.at.id); });
+        relay_entity* const other = other_call([&](relay_entity& one) {
+            const relay_connector* leg = leg_at(one, from.at.id);
+            return leg && are_of_one_user(from, *leg);
+        });
         relay.note("FTY_Q950_ECT_EXECUTE IF=%.4s e=%x t=%x", lib_string("%I", from.at.id), call.id,
                    other ? other->id : 0);
         execute(other);
@@ -157,9 +164,11 @@ private:
     void execute(relay_entity* other) {
         if (!other)
             return;
-        relay_connector& second = other->incoming.at.scn ? other->incoming : other->outgoing;
-        mark_transferring(from, second);
-        connect_far_ends(from, second);
+        relay_connector* second = leg_at(*other, from.at.id);
+        if (!second)
+            second = other->incoming.at.scn ? &other->incoming : &other->outgoing;
+        mark_transferring(from, *second);
+        connect_far_ends(from, *second);
     }
 };
 
@@ -213,8 +222,7 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_connector* second = nullptr;
     for (relay_entity* other : call.relay.calls.all())
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
-            if (!second && other != &call && leg->ref == released.ref &&
-                (released.held || leg->held))
+            if (!second && other != &call && are_of_one_user(released, *leg))
                 second = leg;
     if (!second)
         return;

@@ -85,28 +85,23 @@ void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
 // ---- A new call to the target
 
 // A port that has no channel for the new call already has the target, in the call of that identity.
-static void join_at_port(relay_entity& call) {
-    relay_connector *const source = call.transfer.source, *const destination =
-                                                              call.transfer.destination;
+static bool join_at_port(relay_entity& call) {
+    relay_connector* const source = call.transfer.source;
     for (relay_entity& other : call.relay.calls.with_transfer_id(call.ids.transfer_id())) {
         relay_connector* const replaced = other.transfer.source;
-        if (&other == &call || !source || !destination || !replaced ||
-            &replaced->entity == &source->entity)
+        if (&other == &call || !source || !replaced || &replaced->entity == &source->entity)
             continue;
         source->send(
             sig_event_rel{.facilities = source->encode_alone(fty_event_ct_initiate_result{})});
         replaced->send(sig_event_rel{});
-        join_transfer(*destination, *replaced);
-        return replaced->send_coder_settings(replaced->media);
+        pause_and_join(call.incoming, *replaced);
+        return true;
     }
+    return false;
 }
 
 static bool place_transfer_call(relay_entity& call) {
-    if (route_call(call))
-        return true;
-    if (call.outgoing.at.scn)
-        join_at_port(call);
-    return false;
+    return route_call(call) || (call.outgoing.at.scn && join_at_port(call));
 }
 
 static party_number transfer_target(const relay_connector& from,
@@ -116,6 +111,23 @@ static party_number transfer_target(const relay_connector& from,
     if (type != voip_type::reg_endpoint && type != voip_type::reg_gateway)
         return asked.rerouting;
     return number_to_reach(from, from.other(), asked.rerouting, asked.name, from.other().remote);
+}
+
+// False: he has been let go already.
+static bool release_transferring_user(relay_entity& call,
+                                      const fty_event_ct_initiate_result& result) {
+    if (call.transfer.at != transfer_step::rerouting)
+        return false;
+    call.transfer.at = transfer_step::none;
+    if (relay_connector* source = call.transfer.source)
+        source->send(sig_event_rel{.cause = call.routing.cause(),
+                                   .facilities = source->encode_alone(result)});
+    return true;
+}
+
+static fty_event_ct_initiate_result failure_of(const relay_entity& call) {
+    constexpr uint16_t establishment_failure = 1006; // H.450.2
+    return {establishment_failure, call.routing.cause().value()};
 }
 
 static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
@@ -141,6 +153,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
                         .scn = moving.at.scn,
                         .private_net = moving.at.private_net};
     call.incoming.media = moving.media;
+    call.incoming.remote = moving.remote; // a further transfer tells it too
     call.incoming.take_line_of(moving);
     call.incoming.paused = true;
     call.incoming.sending_complete = true;
@@ -151,6 +164,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     old.routing.release_counter(relay.routes);
     if (place_transfer_call(call))
         return;
+    release_transferring_user(call, failure_of(call));
     call.incoming.send(sig_event_rel{});
     release_if_idle(call);
 }
@@ -161,17 +175,14 @@ packet_list transfer_setup_facility(const relay_entity& call) {
         fty_event_ct_setup{call.ids.transfer_id(), source ? source->remote : party_number()});
 }
 
-void complete_transfer_initiate(relay_entity& call) {
-    if (call.transfer.at != transfer_step::rerouting)
-        return;
-    call.transfer.at = transfer_step::none;
-    if (relay_connector* source = call.transfer.source)
-        source->send(
-            sig_event_rel{.cause = call.routing.cause(),
-                          .facilities = source->encode_alone(fty_event_ct_initiate_result{})});
-    if (!call.ids.transfer_id())
+static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result& result) {
+    if (release_transferring_user(call, result) && !call.ids.transfer_id())
         call.incoming.send_facility(
             fty_event_ct_complete{.redirection = {call.outgoing.remote, call.outgoing.reg_name}});
+}
+
+void complete_transfer_initiate(relay_entity& call) {
+    end_transfer(call, {});
 }
 
 void on_transfer_call_released(relay_connector& leg) {
@@ -182,7 +193,7 @@ void on_transfer_call_released(relay_connector& leg) {
         if (place_transfer_call(call))
             return;
     }
-    complete_transfer_initiate(call);
+    end_transfer(call, failure_of(call));
     leg.other().send(sig_event_disc{.cause = call.routing.cause()});
 }
 
@@ -254,8 +265,8 @@ public:
     std::optional<facility_fate> take(event& facility) {
         using s = transfer_service;
         fate = dropped;
-        return handle<&s::on_identify, &s::on_identify_result, &s::on_initiate, &s::on_setup,
-                      &s::on_complete>(*this, facility);
+        return handle<&s::on_identify, &s::on_identify_result, &s::on_initiate,
+                      &s::on_initiate_result, &s::on_setup, &s::on_complete>(*this, facility);
     }
 
 private:
@@ -311,6 +322,21 @@ private:
         } else {
             reroute(from, e);
         }
+    }
+
+    // The far side has been asked to connect two of its parties, who have only each other left.
+    void on_initiate_result(fty_event_ct_initiate_result& e) {
+        if (call.transfer.at != transfer_step::identifying || !e.error) {
+            fate = unknown;
+            return;
+        }
+        relay_entity* const other = call.transfer.peer;
+        relay_connector* const replaced = other ? other->transfer.source.get() : nullptr;
+        if (!replaced)
+            return from.send(sig_event_rel{});
+        call.progress.go_on_in(relay_call_state::connected); // the user's release has cleared it
+        pause_and_join(from, *replaced);
+        release_if_idle(call);
     }
 
     // That of a setup has been looked at before its route.

@@ -116,6 +116,56 @@ TEST(relay_transfer, the_relay_calls_the_target_and_lets_the_user_go_when_it_rin
     EXPECT_TRUE(transferred->joined_anew_with(*target));
 }
 
+TEST(relay_transfer, who_is_transferred_twice_is_still_known) {
+    services_rig rig;
+    const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    const fake_call_ptr target = rig.line("GW3").take_call();
+    target->answer();
+    target->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("10")});
+    EXPECT_EQ(rig.line("GW1").take_call()->setup().cgpn.digits(), "20");
+}
+
+TEST(relay_transfer, the_user_learns_that_it_has_failed) {
+    const struct {
+        const char* target;
+        uint8_t cause;
+    } cases[] = {{"30", cause_user_busy}, {"99", cause_unallocated_number}};
+    for (const auto& each : cases) {
+        services_rig rig;
+        const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
+        user->say_facility(
+            fty_event_ct_initiate{.rerouting = party_number::from_text(each.target)});
+        if (const fake_call_ptr target = rig.line("GW3").take_call())
+            target->hang_up(each.cause);
+        EXPECT_EQ(user->cause(), each.cause);
+        EXPECT_NE(user->last<fty_event_ct_initiate_result>().error, 0);
+        EXPECT_EQ(user->last<fty_event_ct_initiate_result>().cause, each.cause);
+    }
+}
+
+TEST(relay_transfer, a_full_port_has_the_target_already) {
+    services_rig rig;
+    const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
+    const auto [second, target] = rig.connect("GW3", "GW2", "21");
+    rig.port->full = true;
+    first->say_facility(fty_event_ct_initiate{identity_of(*second), party_number::from_text("40")});
+    EXPECT_TRUE(first->is_over() && second->is_over());
+    EXPECT_TRUE(transferred->joined_anew_with(*target));
+}
+
+TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
+    services_rig rig("i");
+    rig.connect("BRI1", "GW3", "30"); // a neighbour's
+    const auto [held, first] = rig.connect("BRI1", "GW3", "31");
+    const auto [active, second] = rig.connect("BRI1", "GW2", "20");
+    for (const fake_call_ptr& leg : {held, active})
+        leg->say(sig_event_cei{.reference = 7});
+    held->say(sig_event_hold{});
+    active->say_facility(fty_event_q950_ect_execute{});
+    EXPECT_TRUE(first->joined_anew_with(*second));
+}
+
 TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
     services_rig rig;
     const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
@@ -146,6 +196,25 @@ TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
     EXPECT_FALSE(first->is_over() || second->is_over());
     EXPECT_TRUE(first->joined_anew_with(*second));
     EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
+}
+
+TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_refuses_to) {
+    services_rig rig;
+    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
+    const auto [active, second] = rig.connect("BRI1", "GW2", "21");
+    held->say(sig_event_hold{});
+    for (const fake_call_ptr& leg : {held, active})
+        leg->say(sig_event_cei{.reference = 7});
+    for (const fake_call_ptr& leg : {active, held}) {
+        leg->slow = true;
+        leg->say(sig_event_rel{.transfer = true});
+    }
+    second->say_facility(fty_event_ct_identify_result{.id = 1});
+    EXPECT_EQ(first->last<fty_event_ct_initiate>().id, 1u);
+    first->say_facility(fty_event_ct_initiate_result{.error = 1});
+    EXPECT_TRUE(first->joined_anew_with(*second));
+    first->hang_up();
+    EXPECT_TRUE(second->closed());
 }
 
 // ---- Other facilities
