@@ -48,7 +48,8 @@ sip_inbound_subscription::sip_inbound_subscription(sip_client& subscriber, sip_t
                .from = request.header(sip_header::to),
                .to = request.header(sip_header::from),
                .contact = config.contact,
-               .call_id = request.call_id()};
+               .call_id = request.call_id(),
+               .route_set = sip_build_route_set(request)};
     local_tag_ = sip_get_tag(dialog_.from, tag_limit);
     resource_ = sip_get_uri(dialog_.from);
     microsoft_peer_ = is_microsoft_peer(request);

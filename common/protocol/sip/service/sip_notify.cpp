@@ -117,13 +117,16 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
          static_cast<unsigned>(type));
     if (admission.require_interface(tas, request, "recv_publish") &&
         admission.require_credentials(tas, request)) {
-        if (type != sip_content_type::pidf && type != sip_content_type::cpim_pidf) {
+        // Without a state it renews or withdraws the last one (RFC 3903, section 4.1).
+        const bool has_state =
+            request.has_header(sip_header::content_type) || !request.get_body().empty();
+        if (has_state && type != sip_content_type::pidf && type != sip_content_type::cpim_pidf) {
             tas.xmit_response(488, {.contact = registration.contact()});
             return linger();
         }
         constexpr uint32_t usual = 3600; // RFC 3903, section 6: the sender leaves it to us
         const uint32_t expires = SIP_Expires(request).value_or(usual);
-        if (expires)
+        if (expires && has_state)
             offer_publication(*this, request);
         // No publication is kept here, so one entity tag does for all.
         tas.xmit_response(200, {.expires = expires, .etag = "wy330xro"});

@@ -173,6 +173,9 @@ static void follow_subscription_state(sip_signaling& sig_app,
         subscription.unlink();
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_channel_unavailable)});
         sig_app.subscriptions.remove(subscription);
+    } else if (str::equal_nocase(state.reason, "noresource") ||
+               str::equal_nocase(state.reason, "rejected")) {
+        sig_app.subscriptions.remove(subscription); // the next would end alike (RFC 6665, 4.1.3)
     } else {
         sig_app.note("sip_signaling::recv_notify(%s) Must re-subscribe now",
                      subscription.package_name());

@@ -156,7 +156,7 @@ bool sip_outbound_subscription::on_success(sip_tac& tac, const SIPMessage& respo
 }
 
 bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& response) {
-    constexpr uint32_t least_minimum = 10, lost_dialog_delay = 10;
+    constexpr uint32_t least_minimum = 10, lost_dialog_delay = 10, trouble_delay = 60;
 
     const uint32_t minimum = std::min(SIP_Min_Expires(response).value, sip_max_interval);
     if (code == 423 && minimum > least_minimum && minimum > expires_) {
@@ -166,9 +166,12 @@ bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& resp
     }
 
     const SIP_Retry_After retry(response);
-    if (code != 423 && (retry.present || code == 481)) {
+    // Nobody would ask again for what has outlived its call, such as a mailbox.
+    const bool in_trouble = established_ && !call() && (code == 408 || code / 100 == 5);
+    if (code != 423 && (retry.present || code == 481 || in_trouble)) {
         forget_remote_tag();
-        const uint32_t delay = std::clamp(retry.value_or(lost_dialog_delay), 1u, sip_max_interval);
+        const uint32_t usual = in_trouble ? trouble_delay : lost_dialog_delay;
+        const uint32_t delay = std::clamp(retry.value_or(usual), 1u, sip_max_interval);
         start_timer(delay * ticks_per_second);
         return true;
     }

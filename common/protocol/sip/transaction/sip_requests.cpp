@@ -35,7 +35,10 @@ SIPMessage* sip_client_transaction::begin_request(sip_method method, const sip_d
         note("%s::xmit_%s_request() ...", class_name(), str::to_lower(sip_method_name(method)));
     if (state_ != state_id::idle)
         return nullptr;
-    request_ = new_message(long_requests.has(method) ? sip_long_message : sip_short_message);
+    size_t length = long_requests.has(method) ? sip_long_message : sip_short_message;
+    for (const std::string& route : dialog.route_set) // as long as the proxies like
+        length += route.size() + 1;
+    request_ = new_message(length);
     SIPMessage& request = *request_;
     request.set_request_line(method, dialog.request_uri);
     request.add_header(sip_header::via, via.empty() ? new_via(method) : std::string(via));
@@ -191,6 +194,7 @@ bool sip_tac::xmit_notify_request(const sip_dialog& dialog, const sip_notify_req
     request->add_parameter(SIP_Event(notify.event));
     sip_add_contact(*request, dialog.contact);
     sip_add_text(*request, sip_header::subscription_state, notify.subscription_state);
+    sip_add_routes(*request, dialog.route_set);
     request->set_body(notify.body);
     if (notify.event == sip_event_package::presence &&
         notify.body.content_type == sip_content_type::multipart_related)

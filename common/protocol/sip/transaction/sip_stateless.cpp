@@ -24,9 +24,9 @@ bool sip_transport::xmit_response(const SIPMessage& request, unsigned code,
     SIPMessage response(sip_response_length(request, sip_short_message),
                         {.trace = stack().traces.message});
     response.set_status_line(code);
-    response.add_header(sip_header::via, request.get_header(sip_header::via));
-    sip_copy_headers(response, request,
-                     {sip_header::from, sip_header::to, sip_header::call_id, sip_header::cseq});
+    sip_copy_headers(
+        response, request,
+        {sip_header::via, sip_header::from, sip_header::to, sip_header::call_id, sip_header::cseq});
     if (code == 405)
         response.add_header(sip_header::allow, sip_allowed_methods);
     return xmit(response, nullptr, to);

@@ -118,13 +118,13 @@ public:
     bool xmit_bye_request(const sip_dialog& dialog, const sip_bye_request& bye = {});
     bool xmit_info_request(const sip_dialog& dialog, const sip_info_request& info);
     bool xmit_message_request(const sip_dialog& dialog, const sip_message_request& message);
+    bool xmit_notify_request(const sip_dialog& dialog, const sip_notify_request& notify);
     bool xmit_prack_request(const sip_dialog& dialog, const sip_prack_request& prack);
     bool xmit_refer_request(const sip_dialog& dialog, const sip_refer_request& refer);
     bool xmit_subscribe_request(const sip_dialog& dialog, const sip_subscribe_request& subscribe);
     bool xmit_update_request(const sip_dialog& dialog, const sip_update_request& update = {});
 
     // These don't.
-    bool xmit_notify_request(const sip_dialog& dialog, const sip_notify_request& notify);
     bool xmit_options_request(const sip_dialog& dialog, const SIP_Body& body = {});
     bool xmit_publish_request(const sip_dialog& dialog, const sip_publish_request& publish);
     bool xmit_register_request(const sip_dialog& dialog, const sip_register_request& binding);

@@ -3,6 +3,7 @@
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_transport.h"
+#include "common/protocol/sip/transport/tsip_connections.h"
 
 namespace tarv_os {
 
@@ -214,7 +215,9 @@ bool sip_transaction::xmit(SIPMessage& message) {
         if (!auth_text_.empty())
             message.set_auth_header(auth_row_, auth_text_);
     }
-    if (reliable_)
+    // A response goes back on the connection of its request (RFC 3261, section 18.2.2): the one
+    // that the owner knows may be dead, and the peer has come anew because of that.
+    if (reliable_ && (message.is_request() || !transport_->connections().is_up(source_.connection)))
         if (const tsip_conn_ref of_owner = user_->get_connection())
             source_.connection = of_owner;
     return transport_->xmit(message, this, destination());

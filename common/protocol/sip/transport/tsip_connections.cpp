@@ -1,7 +1,9 @@
 #include "common/protocol/sip/transport/tsip_connections.h"
 
 #include "common/protocol/sip/message/sip_message.h"
-#include "common/protocol/sip/transaction/sip_transaction.h"
+#include "common/protocol/sip/transaction/sip_transaction_table.h"
+
+#include <set>
 
 namespace tarv_os {
 
@@ -167,18 +169,25 @@ void tsip_connections::recv_stream(tsip_conn& connection, packet data) {
 
 // ---- Sending
 
+bool tsip_connections::is_up(tsip_conn_ref ref) const {
+    const tsip_conn* found = table_.find(ref);
+    return found && found->state == conn_state::connected;
+}
+
 tsip_conn* tsip_connections::find_to(tsip_direction direction, const sip_destination& to,
                                      uint16_t alt_port) const {
     for (tsip_conn* candidate : table_.find(direction, {to.addr, to.port}, alt_port))
-        if (transport_.protocol() != sip_protocol::tls ||
-            check_certificate(to.name, candidate->peer))
+        if (candidate->state != conn_state::shutting_down &&
+            (transport_.protocol() != sip_protocol::tls ||
+             check_certificate(to.name, candidate->peer)))
             return candidate;
     return nullptr;
 }
 
 tsip_conn& tsip_connections::connection_for(const SIPMessage& message, const sip_destination& to) {
     using enum tsip_direction;
-    if (tsip_conn* given = table_.find(to.connection)) {
+    tsip_conn* const given = table_.find(to.connection);
+    if (given && given->state != conn_state::shutting_down) {
         table_.move_to_end(*given);
         return *given;
     }
@@ -304,17 +313,27 @@ static bool is_idle_connection(const tsip_conn& connection) {
            kernel::get_uptime() > uint64_t{connection.last_activity} + idle_connection_seconds;
 }
 
+// A phone may ring for longer, and a caller behind NAT can't be reached in another way.
+static std::set<tsip_conn_ref> awaiting_answers(const sip_transaction_table& transactions) {
+    std::set<tsip_conn_ref> connections;
+    for (const sip_transaction& each : transactions.clients())
+        if (!each.is_final())
+            connections.insert(each.connection());
+    return connections;
+}
+
 void tsip_connections::supervise() {
     start();
     transport_.note("sip_transport::serial_timeout(tcp_timer) ...");
     const serial_ref self(&transport_); // who hears of a lost connection may be the last user
+    const std::set<tsip_conn_ref> in_use = awaiting_answers(transport_.transactions());
     for (const tsip_conn_ref ref : table_.all(tsip_direction::outgoing)) {
         tsip_conn* connection = self.get() ? table_.find(ref) : nullptr;
         if (!connection)
             continue;
         if (connection->stream_socket) {
-            if (!connection->permanent && is_idle_connection(*connection))
-                give_up(*connection);
+            if (!connection->permanent && is_idle_connection(*connection) && !in_use.contains(ref))
+                shut_down(*connection);
         } else if (connection->permanent) {
             connect(*connection);
             transport_.connection_lost(ref);

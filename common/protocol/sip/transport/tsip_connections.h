@@ -30,6 +30,7 @@ public:
     // One that has to wait for its connection tells the transaction, if any, when that fails.
     void xmit(const SIPMessage& message, packet data, const sip_destination& to,
               sip_transaction* transaction);
+    bool is_up(tsip_conn_ref ref) const;
     // Whether the certificate is that of the expected host; any is when none is expected.
     bool check_certificate(std::string_view expected, const certificate_names& names) const;
 

@@ -328,6 +328,18 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
     notify("message-summary", "terminated");
     expect_subscribe_after(2);
     EXPECT_NE(last("SUBSCRIBE").header("Call-ID"), peer.call_id);
+
+    peer.join(last("SUBSCRIBE"));
+    respond("SUBSCRIBE", 200);
+    notify("message-summary", "terminated;reason=noresource");
+    EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
+}
+
+TEST_F(sip_registered_service, a_mailbox_is_watched_again_after_trouble_at_the_server) {
+    subscribed(mailbox(), "Expires: 30\r\n").tell(sig_event_rel{});
+    expect_subscribe_after(24);
+    respond("SUBSCRIBE", 503);
+    expect_subscribe_after(60);
 }
 
 TEST_F(sip_registered_service, the_registration_ends_after_the_subscriptions) {

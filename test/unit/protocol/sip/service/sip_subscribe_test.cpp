@@ -253,10 +253,21 @@ TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_has_no_life
         EXPECT_EQ(listener.heard(), c.heard) << c.headers;
         listener.tell(sig_event_accept{});
     }
+    for (const char* headers : {"Expires: 0\r\n", "Expires: 3600\r\n"}) {
+        request("PUBLISH", {headers});
+        EXPECT_EQ(sent(), "200") << headers;
+        EXPECT_EQ(listener.heard(), "") << headers;
+    }
     EXPECT_EQ(last("200").header("SIP-ETag"), "wy330xro");
     EXPECT_EQ(last("200").header("Expires"), "3600");
     EXPECT_EQ(listener.last<fty_event_presence_publish>().status, presence::closed);
     EXPECT_EQ(listener.last<fty_event_presence_publish>().contact, "sip:100@home");
+}
+
+TEST_F(sip_subscribe, notifies_by_way_of_the_proxies) { // RFC 3261, section 12.2.1.1
+    subscribed("dialog", "Record-Route: <sip:10.0.0.5;lr>\r\n");
+    EXPECT_EQ(last("NOTIFY").header("Route"), "<sip:10.0.0.5;lr>");
+    EXPECT_EQ(last("NOTIFY").to.addr, ip_addr::v4(10, 0, 0, 5));
 }
 
 TEST_F(sip_subscribe, an_unasked_summary_switches_the_lamp) {

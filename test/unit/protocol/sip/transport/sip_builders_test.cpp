@@ -63,7 +63,7 @@ TEST_F(sip_builders, requests) {
          BUILT_BY(xmit_notify_request(d, {sip_event_package::presence, "active",
                                           SIP_Body::of(sip_content_type::multipart_related, "x")})),
          contact + "Content-Length: 1\nContent-Type: multipart/related\n" + hops +
-             "Require: eventlist\nEvent: presence\nSubscription-State: active\n\nx"},
+             "Require: eventlist\n" + route + "Event: presence\nSubscription-State: active\n\nx"},
         {"OPTIONS", BUILT_BY(xmit_options_request(d)),
          contact + no_body + hops + "User-Agent: UA\n\n"},
         {"SERVICE", BUILT_BY(xmit_service_request(d, hi())),
@@ -336,6 +336,13 @@ TEST_F(sip_builders, the_source_is_noted_in_the_first_hop) {
     }
 }
 
+TEST_F(sip_builders, requests_have_room_for_long_routes) {
+    sip_dialog far = owner.dialog;
+    far.route_set.assign(5, "<sip:" + std::string(200, 'r') + ";lr>");
+    owner.new_tac().xmit_info_request(far, {.body = hi()});
+    EXPECT_TRUE(str::contains(last_sent(), "Content-Type: text/plain"));
+}
+
 TEST_F(sip_builders, responses_have_room_for_long_headers) {
     const std::string via = "SIP/2.0/UDP h;branch=" + std::string(1500, 'v');
     const std::string bindings = "<sip:" + std::string(1500, 'c') + ">";
@@ -367,10 +374,11 @@ TEST_F(sip_builders, messages_without_transaction) {
     EXPECT_EQ(wire.sent_lines(), "ACK sip:b@h;user=phone SIP/2.0 > 10.0.0.9:5060\n");
 
     wire.receive(peer_request("UNKNOWN", "Via: second\n"));
-    EXPECT_EQ(last_sent(), with_crlf(std::string("SIP/2.0 405 Method Not Allowed\n") + plain_via +
-                                     "From: <sip:b@h>;tag=2\nTo: <sip:a@h>;tag=1\nCall-ID: c\n"
-                                     "CSeq: 3 UNKNOWN\n" +
-                                     allow + no_body + "\n"));
+    EXPECT_EQ(last_sent(),
+              with_crlf(std::string("SIP/2.0 405 Method Not Allowed\n") + plain_via +
+                        "Via: second\nFrom: <sip:b@h>;tag=2\nTo: <sip:a@h>;tag=1\nCall-ID: c\n"
+                        "CSeq: 3 UNKNOWN\n" +
+                        allow + no_body + "\n"));
 }
 
 TEST_F(sip_builders, route_sets) {

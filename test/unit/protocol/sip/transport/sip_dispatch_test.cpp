@@ -46,6 +46,7 @@ struct callee final : sip_transaction_user {
         invite.xmit_provisional(180);
     }
     void recv_ack(sip_tas_invite&, SIPMessage& ack) override { note(ack); }
+    tsip_conn_ref get_connection() override { return connection; }
     void note(const SIPMessage& request) {
         ++requests;
         to_tag = sip_get_tag(request.header(sip_header::to));
@@ -54,6 +55,7 @@ struct callee final : sip_transaction_user {
     int requests = 0;
     std::string to_tag;
     serial_ptr<sip_tas_invite> ringing;
+    tsip_conn_ref connection; // none: that of the request
 };
 
 } // namespace
@@ -75,6 +77,18 @@ TEST(sip_dispatch, answers_the_source_at_the_port_of_the_via_only_when_that_name
         EXPECT_EQ(wire.sent_lines(), lib_string("SIP/2.0 200 OK > 10.0.0.9:%u\n", c.reply_port));
         EXPECT_EQ(wire.last_request.behind_nat, c.behind_nat) << c.via;
     }
+}
+
+TEST(sip_dispatch, answers_on_the_connection_of_the_request_though_the_owner_knows_another) {
+    sip_wire wire(sip_protocol::tcp);
+    callee user(wire);
+    const auto before = wire.net.connect(sip_wire::peer);
+    before->receive(message_with({.method = "INVITE"}));
+    user.connection = user.ringing->connection();
+    wire.sent();
+    const auto now = wire.net.connect({sip_wire::peer.addr, 50001});
+    now->receive(message_with({.call_id = "other"}));
+    EXPECT_TRUE(wire.net.take_sent().at(0).socket.get() == now.get());
 }
 
 TEST(sip_dispatch, gives_a_request_a_to_tag_unless_it_has_one_or_is_a_cancel) {

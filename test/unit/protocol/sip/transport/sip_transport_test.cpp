@@ -228,6 +228,20 @@ TEST(sip_connection, is_closed_when_idle_if_it_is_an_own_one) {
     EXPECT_TRUE(accepted);
 }
 
+TEST(sip_connection, stays_while_a_phone_rings) {
+    sip_wire wire(sip_protocol::tcp);
+    asker user(wire);
+    wire.set_uptime(100);
+    sip_tac_invite::create(user, 1, {{}, far_end.addr, far_end.port})
+        .xmit_invite_request({"sip:b@h", "<sip:a@h>;tag=1", "<sip:b@h>", "sip:a@h", "id"});
+    const serial_ptr<fake_socket> opened = sockets_used(wire).at(0);
+    std::string ringing = "SIP/2.0 180 Ringing\r\n" + options_headers;
+    opened->receive(ringing.replace(ringing.find("OPTIONS"), 7, "INVITE"));
+    wire.set_uptime(1000);
+    wire.pass(250);
+    EXPECT_TRUE(opened);
+}
+
 TEST(sip_connection, that_is_permanent_comes_back_until_it_is_given_up) {
     sip_wire wire(sip_protocol::tcp);
     asker user(wire);
