@@ -100,6 +100,7 @@ void h245_transport::accept() {
     if (connection_.get() || tunneled_)
         return owner_.send(listener_, socket_event_accept{});
     connection_ = create_socket(h245_connection_options, "H245_CHANNEL");
+    accepted_ = true;
     cancel_listening();
     owner_.send(listener_, socket_event_accept{.socket = connection_.get()});
 }
@@ -117,8 +118,8 @@ h245_transport::news h245_transport::socket_event(serial* sender, event& e) {
         return {};
     if (e.is<socket_event_shutdown>()) {
         if (!tunneled_) {
+            closing_ |= !may_be_strangers();
             up_ = connected_ = false;
-            closing_ = true;
         }
         give_back(connection_);
         return {news::socket_gone};
@@ -138,7 +139,7 @@ h245_transport::news h245_transport::socket_event(serial* sender, event& e) {
     }
     if (received->result != received->closed)
         return on_data(std::move(received->data));
-    shut_down();
+    drop_connection();
     if (end_sent_)
         call_.h245_ended();
     return {};
@@ -148,6 +149,14 @@ h245_transport::news h245_transport::on_connected() {
     connected_ = true;
     ask_for_header();
     return {news::connected};
+}
+
+// The end of a stranger's is not that of H.245, which the peer may still tunnel.
+void h245_transport::drop_connection() {
+    if (!may_be_strangers())
+        return shut_down();
+    connected_ = false;
+    owner_.send(connection_, socket_event_shutdown{});
 }
 
 void h245_transport::ask_for_header() {
@@ -163,7 +172,7 @@ h245_transport::news h245_transport::on_data(packet data) {
     if (const int length = tpkt_body_length(data); length > 0)
         owner_.send(connection_, socket_event_recv{.count = length});
     else
-        shut_down();
+        drop_connection();
     return {};
 }
 

@@ -81,6 +81,8 @@ private:
     news on_connected();
     news on_data(packet data);
     void ask_for_header();
+    bool may_be_strangers() const { return accepted_ && !up_; } // the connection
+    void drop_connection();
     void shut_down();
     void give_back(serial_ref& socket);
     packet encode(const h245_message& message) const;
@@ -93,6 +95,7 @@ private:
     serial_ptr<socket_provider> provider_; // the call may be gone before the sockets
     serial_ref listener_, connection_;
     bool listen_cancelled_ = false;
+    bool accepted_ = false; // it wasn't this side that connected
     bool connected_ = false;
     bool expects_header_ = false;
     bool tunneled_ = false;

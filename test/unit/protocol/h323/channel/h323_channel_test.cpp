@@ -250,7 +250,10 @@ TEST(h323_channel, takes_one_connection_and_closes_it_at_a_frame_without_a_body)
 // Phones say only in their answer that they tunnel H.245. Until then a port scan may find its port,
 // or it may have begun to connect to theirs.
 TEST(h323_channel, ends_its_connection_when_the_peer_tunnels) {
-    for (const bool is_found : {true, false}) {
+    enum class found : uint8_t { no, by_who_stays, by_who_leaves, by_who_talks };
+    for (const found port_is :
+         {found::no, found::by_who_stays, found::by_who_leaves, found::by_who_talks}) {
+        SCOPED_TRACE(static_cast<int>(port_is));
         channel_rig rig;
         leg &end = rig.add(), &phone = rig.add();
         end.settings = phone.settings = slow_and_tunneled;
@@ -258,9 +261,13 @@ TEST(h323_channel, ends_its_connection_when_the_peer_tunnels) {
         end.order(leg::setup, {rig.own_media(), channels_command::proposal});
         serial_queue_run();
         memory_peer stranger(rig.add().host()), listener(phone.host());
-        if (is_found) {
+        if (port_is != found::no) {
             for (uint16_t port = 32768; !stranger.connected(); ++port)
                 stranger.connect({end.host().addr(), port});
+            if (port_is == found::by_who_leaves)
+                stranger.close();
+            if (port_is == found::by_who_talks)
+                stranger.write("GET / HTTP/1.0");
         } else {
             listener.listen(5000);
             end.send(end, leg::wire_event{leg::alerting,
