@@ -1,6 +1,7 @@
 // Offer and answer in whole calls, with media that run elsewhere, end here or are relayed.
 #include "common/os/log_events.h"
 #include "common/protocol/sip/module/sip_module.h"
+#include "common/protocol/sip/negotiation/sip_media_events.h"
 #include "common/voip/ph_event.h"
 #include "test/unit/media/fake_channel.h"
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
