@@ -137,7 +137,7 @@ void h323_peer_media::note(const h323_media_message& received) {
     if (const bool announced = (received.efc_features & efc::feature) == efc::feature;
         announced || received.replaces_features)
         efc = announced;
-    connected |= received.in == received.carrier::connect;
+    connected |= received.in == h323_media_message::carrier::connect;
     tunneling = received.tunneling;
     if (received.h245_port) {
         h245_addr = received.h245_addr;
