@@ -4,7 +4,11 @@
 
 namespace tarv_os {
 
+// Who has answered an offer may ask before that answer is here. Refused, the peer could give the
+// pair up; without an answer it asks again.
 void ice_agent::on_request(const media_arrival& arrival, const packet& message) {
+    if (state_ < state::checking)
+        return;
     const stun_request request = stun_parse_request(
         message, {own().usr.view(), peer_.usr.view(), own().pwd.view()}, stun_flavour::microsoft);
     if (request.error == stun_bad_request && state_ == state::checking)
@@ -15,7 +19,7 @@ void ice_agent::on_request(const media_arrival& arrival, const packet& message) 
         return on_check(arrival, request);
     const bool on_path =
         arrival.to.addr == path_.local.addr && arrival.from == path_.remote.of(arrival.flow);
-    if (state_ != state::connected || !request.check.use_candidate || on_path)
+    if (!request.check.use_candidate || on_path)
         confirm(arrival, request.transaction);
 }
 

@@ -42,7 +42,7 @@ void ice_check_list::add(const candidate& own, const candidate& peer, bool contr
         .rtp = {base.rtp, peer.rtp_port, own.rtp_priority,
                 ice_pair_priority(own.rtp_priority, peer.rtp_priority, controlling),
                 ice_state::waiting},
-        .rtcp = {base.rtcp, peer.rtcp_port, own.rtcp_priority,
+        .rtcp = {peer.rtcp_port ? base.rtcp : uint16_t{0}, peer.rtcp_port, own.rtcp_priority,
                  ice_pair_priority(own.rtcp_priority, peer.rtcp_priority, controlling)}});
 
     if (const ice_check* same = find(media_flow::rtp, base.addr, {peer.addr, peer.rtp_port})) {

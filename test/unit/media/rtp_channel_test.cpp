@@ -173,6 +173,22 @@ TEST(rtp_channel, two_find_each_other_and_carry_sound_and_reports) {
     }
 }
 
+TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
+    two_channels rig({.flags = channels::no_dtls});
+    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
+    to_bob.ice_controlling = true;
+    to_bob.peer_ice = rig.bob->own.audio;
+    to_anna.peer_ice = rig.anna->own.audio;
+    for (media_config* config : {&to_bob, &to_anna})
+        for (candidate& way : config->peer_ice->candidates)
+            way.rtcp_port = 0;
+    rig.anna->bearer().media_config(to_bob);
+    rig.bob->bearer().media_config(to_anna);
+    run_for(100);
+    rig.anna->say("Hello");
+    EXPECT_EQ(rig.bob->take_sound(), "Hello");
+}
+
 // It answers checks, and has nominated a path once for all.
 TEST(rtp_channel, finds_a_path_anew_to_a_peer_that_goes_on_with_its_session) {
     two_channels rig({.flags = channels::no_dtls});
