@@ -38,6 +38,7 @@ struct wording {
 
 struct media_section {
     media_type type = media_type::unknown;
+    uint16_t port = 0;                              // 0: refused
     sdp::direction direction = direction::sendrecv; // only audio with a port has another
 };
 
@@ -50,7 +51,7 @@ struct session {
     wording words;
     std::vector<media_section> sections; // the first is stream 1
 
-    sdp::direction audio_direction() const; // of the first audio section; sendrecv without one
+    sdp::direction audio_direction() const; // of the first audio with a port; else sendrecv
 };
 
 // Replaces the coders and the key of the descriptor and adds to its candidate sections; a coder's

@@ -35,6 +35,19 @@ ip_addr connection_address(const part& lines, const ip_addr& otherwise) {
     return network == "IN" && (type == "IP4" || type == "IP6") && read ? read.address : otherwise;
 }
 
+std::optional<direction> told_direction(const attribute& line) {
+    constexpr std::pair<attribute_name, direction> names[] = {
+        {attribute_name::inactive, direction::inactive},
+        {attribute_name::recvonly, direction::recvonly},
+        {attribute_name::sendonly, direction::sendonly},
+        {attribute_name::sendrecv, direction::sendrecv},
+    };
+    for (const auto& [name, which] : names)
+        if (name == line.name)
+            return which;
+    return {};
+}
+
 // ---- The coder of one format
 
 uint16_t coder_of_format(std::string_view format, std::string_view transport) {
@@ -144,6 +157,7 @@ private:
         for (const attribute& line : lines.attributes) {
             read_identity(line, nullptr);
             ice_lite_ = ice_lite_ || line.name == attribute_name::ice_lite;
+            direction_ = told_direction(line).value_or(direction_);
         }
     }
 
@@ -158,11 +172,14 @@ private:
                            .rate = default_clock_rate,
                            .addr = connection_address(section, session_addr_),
                            .port = decimal16(words.next())};
+        session_.sections.back().port = stream.port;
         const std::string_view transport = words.next();
         read_profile(transport, stream);
         if (words.at_end())
             return true; // without formats its attributes mean nothing
 
+        if (type == media_type::audio && stream.port)
+            session_.sections.back().direction = direction_;
         for (const attribute& line : section.attributes)
             read_stream_attribute(line, type, stream.port);
         if (candidate_section* own = candidates_for(type, media_);
@@ -210,22 +227,15 @@ private:
 
     void read_stream_attribute(const attribute& line, media_type type, uint16_t port) {
         candidate_section* ice = candidates_for(type, media_);
-        const auto set_direction = [&](direction which) {
-            if (type == media_type::audio && port)
-                session_.sections.back().direction = which;
-        };
         if (line.name == attribute_name::crypto) {
             if (!key_.suite || key_.mki || key_.mki_length) // one without MKI is preferred
                 read_key(line.value);
         } else if (line.name == attribute_name::candidate) {
             if (ice && read_candidate(line.value, *ice))
                 inherit_identity(*ice);
-        } else if (line.name == attribute_name::inactive) {
-            set_direction(direction::inactive);
-        } else if (line.name == attribute_name::recvonly) {
-            set_direction(direction::recvonly);
-        } else if (line.name == attribute_name::sendonly) {
-            set_direction(direction::sendonly);
+        } else if (const auto told = told_direction(line)) {
+            if (type == media_type::audio && port)
+                session_.sections.back().direction = *told;
         } else {
             read_identity(line, ice);
         }
@@ -276,6 +286,7 @@ private:
     bool has_plain_rtp_ = false;
     srtp_key key_; // one for all streams
     bool ice_lite_ = false;
+    direction direction_ = direction::sendrecv;     // of sections that tell none
     std::optional<std::string_view> user_fragment_; // the last that were read
     std::optional<std::string_view> password_;
     std::optional<fingerprint> fingerprint_;
@@ -284,7 +295,9 @@ private:
 } // namespace
 
 direction session::audio_direction() const {
-    const auto audio = std::ranges::find(sections, media_type::audio, &media_section::type);
+    const auto audio = std::ranges::find_if(sections, [](const media_section& section) {
+        return section.type == media_type::audio && section.port;
+    });
     return audio == sections.end() ? direction::sendrecv : audio->direction;
 }
 

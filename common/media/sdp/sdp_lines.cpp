@@ -28,6 +28,7 @@ constexpr std::pair<std::string_view, attribute_name> attribute_names[] = {
     {"inactive", attribute_name::inactive},    {"recvonly", attribute_name::recvonly},
     {"sendonly", attribute_name::sendonly},    {"gpmd:", attribute_name::gpmd},
     {"sctpmap:", attribute_name::sctpmap},     {"silenceSupp:on", attribute_name::silence_supp_on},
+    {"sendrecv", attribute_name::sendrecv},
 };
 
 attribute read_attribute(std::string_view line) {

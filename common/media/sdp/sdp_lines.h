@@ -22,6 +22,7 @@ enum class attribute_name : uint8_t {
     rtpmap,          // "rtpmap:"
     sctpmap,         // "sctpmap:"
     sendonly,        // "sendonly"
+    sendrecv,        // "sendrecv"
     setup,           // "setup:"
     silence_supp_on, // "silenceSupp:on"
 };

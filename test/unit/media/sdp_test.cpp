@@ -184,6 +184,7 @@ TEST(sdp, tells_of_the_session) {
     channels media;
     auto found = sdp::decode(as_lines("o=- 9223372036854775807 5000000000 IN IP4 host; "
                                       "m=video 1 RTP/AVP 99; a=recvonly; "
+                                      "m=audio 0 RTP/AVP 8; "
                                       "m=audio 2 RTP/SAVP 8; a=sendonly; "
                                       "m=audio 0 RTP/SAVPF 8; a=inactive"),
                              media);
@@ -191,11 +192,18 @@ TEST(sdp, tells_of_the_session) {
     EXPECT_EQ(found->id, INT64_MAX);
     EXPECT_EQ(found->version, 5000000000);
     EXPECT_TRUE(found->mixed_profiles);
-    EXPECT_EQ(found->srtp_streams, 0b1100u);
-    ASSERT_EQ(found->sections.size(), 3u);
+    EXPECT_EQ(found->srtp_streams, 0b11000u);
+    ASSERT_EQ(found->sections.size(), 4u);
     EXPECT_EQ(found->audio_direction(), sdp::direction::sendonly);
     EXPECT_EQ(found->sections[0].direction, sdp::direction::sendrecv);
-    EXPECT_EQ(found->sections[2].direction, sdp::direction::sendrecv);
+    EXPECT_EQ(found->sections[3].direction, sdp::direction::sendrecv);
+
+    found = sdp::decode(as_lines("a=sendonly; m=audio 2 RTP/AVP 8; "
+                                 "m=audio 4 RTP/AVP 8; a=sendrecv"),
+                        media);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->sections.at(0).direction, sdp::direction::sendonly);
+    EXPECT_EQ(found->sections.at(1).direction, sdp::direction::sendrecv);
 
     found = sdp::decode(as_lines("o=- 7 2 IN IP4; m=audio 2 RTP/SAVP 8"), media);
     ASSERT_TRUE(found);
