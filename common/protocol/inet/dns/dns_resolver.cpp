@@ -84,6 +84,7 @@ void dns_resolver::ask(dns_question question) {
         dns_encode_query(*id, question.name, question.type, question.recursion);
     if (!query)
         return answer(question, dns_result::local_error);
+    request->asks_secondary = current_ == server::secondary;
     requests_.emplace(*id, std::move(request));
     if (module_.trace)
         debug::printf("dns(T): tx %u bytes to %#a:%u", query->length(), address, dns_server_port);
@@ -108,8 +109,10 @@ void dns_resolver::answer(const dns_question& question, dns_result result, dns_s
                                                 question.context});
 }
 
+// Several that wait for the same silent server leave it once, not there and back.
 void dns_resolver::on_timeout(const dns_req& request) {
-    change_server();
+    if (request.asks_secondary == (current_ == server::secondary))
+        change_server();
     answer(request.question, dns_result::local_timeout);
     requests_.extract(request.id);
 }

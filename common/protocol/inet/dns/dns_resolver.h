@@ -32,6 +32,7 @@ public:
     const uint16_t id;
     const dns_question question;
     const ip_addr server;
+    bool asks_secondary = false;
 
 private:
     void serial_timeout(context_t) override;

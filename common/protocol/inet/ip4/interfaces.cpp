@@ -35,8 +35,13 @@ void interface_setup::forget_address(ethif& lan) {
     lan.ip.forget();
 }
 
+static std::array<ip4_addr, 2> dns_in_order(ip4_addr primary, ip4_addr secondary) {
+    return primary ? std::array{primary, secondary} : std::array{secondary, ip4_addr{}};
+}
+
 void interface_setup::set_dns(ip4_addr primary, ip4_addr secondary) {
-    dns_ = primary ? std::array{primary, secondary} : std::array{secondary, ip4_addr{}};
+    dns_ = dns_in_order(primary, secondary);
+    dns_from_ = 0;
     const char* instance = s_.stack.owner()->instance_name();
     store_ip_variable(instance, "DNS0", dns_[0].str());
     store_ip_variable(instance, "DNS1", dns_[1].str());
@@ -64,8 +69,12 @@ bool interface_setup::takes_change(ethif& lan, const ethif_config& config) {
 void interface_setup::set_up(ethif& lan, const ethif_config& config) {
     if (config.addr)
         set_address(lan, config.addr, config.mask);
-    if (!dns_[0] && !config.host_dhcp)
+    const bool changes_own =
+        dns_from_ == lan.index && dns_ != dns_in_order(config.dns, config.dns2);
+    if ((!dns_[0] || changes_own) && !config.host_dhcp) {
         set_dns(config.dns, config.dns2);
+        dns_from_ = lan.index;
+    }
     add_route_list(lan.index, config.rt, lan.name.c_str());
     lan.use_multicast(!config.mcast     ? multicast_mode::off
                       : config.bc_mcast ? multicast_mode::as_broadcast
@@ -160,7 +169,8 @@ void interface_setup::on_lease(socket_event_if_config& e) {
     if (action == e.lost || action == e.bound) {
         const ip4_addr before = lan->ip.addr();
         forget_lease(*lan);
-        s_.layers.tcp->address_removed(before.mapped());
+        if (action == e.lost || ip4_addr::of(e.addr) != before) // else it was renewed
+            s_.layers.tcp->address_removed(before.mapped());
         lan->lease.replace_by(std::move(e));
         if (action == socket_event_if_config::bound)
             use_lease(*lan);

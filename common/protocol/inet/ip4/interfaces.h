@@ -50,6 +50,7 @@ private:
     services s_;
     ppp_factory* ppp_; // may be null
     std::array<ip4_addr, 2> dns_;
+    int dns_from_ = 0; // the LAN whose line has named them, if one has
 };
 
 } // namespace tarv_os

@@ -120,6 +120,10 @@ TEST_F(ip4_admin, some_changes_wait_for_a_restart) {
     const auto needs_restart = [&] {
         return str::contains(command("IP0", "xml-info"), "reset=\"true\"");
     };
+    for (const char* server : {"192.0.2.53", "192.0.2.54"}) {
+        line(lib_string("IP0 ethif ETH0 /addr 192.0.2.1 /dns %s", server));
+        EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), server);
+    }
     EXPECT_TRUE(line("IP0 ethif ETH0 /addr 192.0.2.1 /rt 203.0.113.0:255.255.255.0:192.0.2.7"));
     EXPECT_FALSE(needs_restart());
     const std::string routes = command("IP0", "ip-routes");

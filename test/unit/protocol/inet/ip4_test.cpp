@@ -373,6 +373,7 @@ TEST_F(ip4_stack, a_lease_comes_and_goes) {
 
     socket_end connection(ip4(), socket_type::stream);
     connection.tell(socket_event_connect{addr_of("198.51.100.9"), 80});
+    lease(socket_event_if_config::bound, 5);
     line("IP0 ethif ETH0 /check-arp");
     EXPECT_EQ(command("IP0", "ip-routes") + connection.heard(), with_lease);
     lease(socket_event_if_config::lost);
