@@ -159,8 +159,10 @@ media_selection adopt_answer(const channels& answer, const channels& own) {
         if (proposed == own.coders.end() || stream.coder)
             continue;
         stream = stream_to(entry, proposed->pt);
-        take_packet_times(stream, entry);
-        if (&stream == &selection.audio)
+        const bool is_audio = &stream == &selection.audio;
+        const bool names_time = entry.xmit || entry.recv; // elements of the own make's form don't
+        take_packet_times(stream, is_audio && !names_time ? *proposed : entry);
+        if (is_audio)
             selection.multicast = {entry.multicast_addr, entry.multicast_port};
     }
     return selection;

@@ -116,7 +116,12 @@ void h323_ras_client::confirm_discovery(uint16_t number) {
              out.encode(number, gcf, {}));
 }
 
+// Without its user nobody would take its calls, and the next user wouldn't hear of it.
 void h323_ras_client::confirm_registration(uint16_t number) {
+    if (!place.owner) {
+        log("UNREGISTER-OUT");
+        return unregister();
+    }
     const bool owners_id = seen_alive_ || !confirm_.gatekeeper_id;
     send(number, ras::registration_confirm{
                      .version = h323::h225_version(),

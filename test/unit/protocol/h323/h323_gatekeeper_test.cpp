@@ -195,6 +195,13 @@ TEST_F(h323_gatekeeper, two_users_may_choose_the_same_reference_and_may_go_first
     EXPECT_EQ(wire(), "ARQ ARJ URQ UCF");
 }
 
+TEST_F(h323_gatekeeper, an_endpoint_does_not_stay_registered_without_a_user) {
+    phone.send(1, phone.rrq("anna"));
+    first.tell(ras_event_stop{});
+    phone.send(2, keep_alive(u"00000001"));
+    EXPECT_EQ(wire(), "RRQ RCF RRQ URQ");
+}
+
 TEST_F(h323_gatekeeper, it_admits_32_calls_a_second) {
     phone.send(1, phone.rrq("anna"));
     const auto admitted = [&](uint8_t call) {

@@ -151,6 +151,16 @@ TEST(h323_channel, the_callers_preference_counts_in_fast_start_and_the_masters_i
     }
 }
 
+TEST(h323_channel, keeps_its_packet_time_where_the_elements_name_none) {
+    const uint16_t g726[] = {coder::g726_32};
+    channel_rig rig;
+    leg& a = rig.add({.coder = coder::g726_32, .frame = 30});
+    leg& b = rig.add({.coder = coder::g726_32, .frame = 30});
+    rig.connect(a, b, rig.own_media(g726), rig.own_media(g726));
+    EXPECT_EQ(a.heard.last<channel_event_init>().config.frame, 30);
+    EXPECT_EQ(b.heard.last<channel_event_init>().config.frame, 30);
+}
+
 TEST(h323_channel, goes_from_audio_to_fax_and_back) {
     for (const way& how : ways) {
         SCOPED_TRACE(how.protocol);
