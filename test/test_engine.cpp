@@ -24,7 +24,8 @@ test_engine::test_engine(const char* report_file) {
 }
 
 void test_engine::exit(int status) {
-    report_.close();
+    if (!report_.close())
+        fputs("The report is incomplete: it can't be written.\n", stderr);
     fflush(nullptr);
     // Static objects stay as they are: their destructors would ask for steps.
     std::_Exit(status);

@@ -34,7 +34,7 @@ test_object::test_object(const char* name) {
 }
 
 test_object::~test_object() {
-    if (!name_.empty())
+    if (find_test_object(name()) == this)
         registry().erase(name_);
 }
 

@@ -117,10 +117,11 @@ void test_report::error(const char* cause, const std::string& script) {
           script_attribute("file", script) + "/></chk>\n");
 }
 
-void test_report::close() {
+bool test_report::close() {
     write("</steps>\n<objects>\n<obj name=\"test-engine\" color=\"ff0000\"/>\n" + objects_ +
           "</objects>\n</test>\n");
     file_.close();
+    return file_.good();
 }
 
 } // namespace tarv_os

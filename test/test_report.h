@@ -18,7 +18,7 @@ public:
     void record(const char* kind, const char* object, const packet& content);
     void debug_text(std::string_view text);
     void error(const char* cause, const std::string& script);
-    void close();
+    bool close(); // false when it is incomplete, as on a full disk
 
 private:
     void write(std::string_view xml);

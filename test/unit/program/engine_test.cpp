@@ -225,6 +225,10 @@ TEST_F(engine, reports_everything_once_and_well_formed) {
 )");
 }
 
+TEST_F(engine, says_that_the_report_is_incomplete) {
+    EXPECT_EXIT(test_engine("/dev/full").exit(0), ExitedWithCode(0), "report is incomplete");
+}
+
 // ---- Test objects
 
 TEST_F(engine, finds_objects_by_their_exact_names) {
@@ -239,6 +243,9 @@ TEST_F(engine, finds_objects_by_their_exact_names) {
     EXPECT_EQ(find_test_object("c"), nullptr);
     late.reset();
     EXPECT_EQ(find_test_object("b"), nullptr);
+
+    std::make_unique<listener>("").reset(); // as a step with ret='' makes one
+    EXPECT_EQ(find_test_object(""), nullptr);
 }
 
 TEST_F(engine, compares_events_for_watched_serials_with_the_next_step) {
