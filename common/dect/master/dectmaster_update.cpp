@@ -38,8 +38,11 @@ static void clear_changed(Options&... options) {
 bool dectmaster::cmd(bool is_new, arguments args) {
     const char* member = word_at(args, member_word);
     role_.member_ |= member && str::to_unsigned(member);
+    const bool was_acting = role_.acting();
     trunks_.clear_configuration();
     parse(args);
+    if (was_acting && role_.mode() == master_mode::mirror)
+        change_.stay_active_as_mirror();
     if (is_new)
         keep_trunk_settings();
     role_.may_join_ = role_.member_ && !context_.trunk_mode() &&

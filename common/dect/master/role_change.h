@@ -14,6 +14,8 @@ public:
     // Nothing when the master is that already, or is neither a standby nor a mirror.
     void become_active();
     void become_inactive();
+    // An active master is to be a mirror. It serves on until the restart.
+    void stay_active_as_mirror() { role_.mirror_active_ = true; }
 
     void add(master_state_monitor& monitor); // and tells it the state
     void tell_state();

@@ -150,7 +150,7 @@ void dectmaster_call::on_pbx_rel(sig_event_rel& rel) {
     const signaling* trunk = pbx_.stack();
     end(rel);
     if (master_.trunk_mode())
-        master_.trunks.answer_received(trunk);
+        master_.trunks.call_released(trunk, rel.cause);
 }
 
 // ---- Another trunk, when the first has no channel

@@ -180,6 +180,13 @@ void trunk_table::answer_received(const signaling* from) {
     trunk_up(*trunk);
 }
 
+// The stack also releases calls that it can't bring to the PBX, and those of a trunk that is down.
+void trunk_table::call_released(const signaling* over, const cause_ie& cause) {
+    const running_trunk* trunk = at(over);
+    if (trunk && trunk->is_healthy() && cause.value() != cause_channel_unavailable)
+        answer_received(over);
+}
+
 void trunk_table::fail(running_trunk& trunk) {
     if (!trunk.stack() || trunk.state == trunk_line_state::down)
         return;
@@ -274,7 +281,8 @@ void trunk_table::use_primary() {
 }
 
 void trunk_table::use_redundant() {
-    supervision_.stop();
+    if (in_use_ == trunk_use::primary || !master_.options.prio_primary)
+        supervision_.stop(); // else another setting would put off the return for ever
     bool any = false;
     for (running_trunk& trunk : trunks_) {
         if (trunk.primary)

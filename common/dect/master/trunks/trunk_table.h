@@ -61,8 +61,9 @@ public:
     void apply_states();                             // the master has begun or ceased to act
     void send_status(const dectmaster_ep& to) const; // whether it is a trunk in use
 
-    void answer_received(const signaling* from); // to a status inquiry
-    void fail(running_trunk& trunk);             // without answers; its monitor may end
+    void answer_received(const signaling* from);                      // to a status inquiry
+    void call_released(const signaling* over, const cause_ie& cause); // which may be an answer too
+    void fail(running_trunk& trunk); // without answers; its monitor may end
 
 private:
     void supervise(running_trunk& trunk);

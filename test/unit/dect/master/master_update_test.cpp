@@ -25,6 +25,12 @@ TEST(master_update, says_when_only_a_restart_applies_a_line) {
     }
 }
 
+TEST(master_update, a_master_that_is_to_be_a_mirror_serves_until_the_restart) {
+    dect_master_rig rig("/mode ACTIVE");
+    EXPECT_FALSE(rig.update("/mode MIRROR"));
+    EXPECT_NE(rig.add_radio("ZB11-01").reference, 0u);
+}
+
 TEST(master_update, tells_the_database_what_the_box_is) {
     static constexpr struct {
         const char* line;

@@ -155,6 +155,21 @@ TEST(trunk_call, carries_the_status_inquiries_of_its_trunk) {
     }
 }
 
+// Else nobody would notice that the PBX has gone while people go on dialling.
+TEST(trunk_call, is_no_answer_when_it_never_reached_the_pbx) {
+    trunk_call_rig rig("WEX /status-inq-enabled /status-inq-period 10 /trunk-log");
+    rig.free_trunks_answer();
+    run_for(9 * ticks_per_second);
+    rig.alarms();
+    const fake_call_ptr handset = rig.call("20");
+    const fake_call_ptr trunk = rig.at_trunk();
+    ASSERT_TRUE(trunk);
+    trunk->hang_up(cause_channel_unavailable);
+    run_for(5 * ticks_per_second);
+    const std::string alarms = rig.alarms();
+    EXPECT_NE(alarms.find("+30205"), alarms.rfind("+30205")) << "both trunks are silent";
+}
+
 TEST(trunk_call, finds_the_handset_by_its_number) {
     for (const char* pbx : {"ZUK", "WEX"}) {
         trunk_call_rig rig(pbx);

@@ -126,8 +126,10 @@ TEST(trunk_table, tells_handsets_of_their_messages) {
 }
 
 TEST(trunk_table, fails_over_and_returns) {
-    trunk_rig rig("/status-inq-enabled /prio-primary /supervision 60 /pbx WEX /reg-max-pending 99" +
-                  one_of_each);
+    const std::string options =
+        "/status-inq-enabled /prio-primary /supervision 60 /pbx WEX /reg-max-pending 99" +
+        one_of_each;
+    trunk_rig rig(options);
     rig.add_handset("anna", "10", "000010000011");
     EXPECT_EQ(rig.states(), "Down Standby ");
     rig.run(10);
@@ -149,6 +151,7 @@ TEST(trunk_table, fails_over_and_returns) {
     EXPECT_EQ(rig.states(), "Up Active ");
     EXPECT_TRUE(rig.stands_at("10", two));
     EXPECT_TRUE(str::contains(rig.command("xml-info"), "switch-pri=\"true\""));
+    rig.update("/mode ACTIVE /prot PLENVAR /trunk-log /log " + options); // the return stands
     rig.run(60);
     EXPECT_EQ(rig.states(), "Active Standby ");
     EXPECT_TRUE(rig.stands_at("10", one));
