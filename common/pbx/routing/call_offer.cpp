@@ -112,6 +112,8 @@ pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_
         return nullptr;
     setup.reference = target.reference;
     setup.clear_addresses();
+    if (!setup.hops) // a stack would take it for a call without a limit
+        setup.hops = 1;
     erase_facilities<fty_event_tarvelonics_pbx_control>(offer.facilities);
 
     if (target.user)

@@ -93,6 +93,15 @@ TEST(pbx_call, refusals_have_their_causes) {
     EXPECT_FALSE(stranger.dial("20")->is_over());
 }
 
+// Or a ring of PBXs would begin to count anew.
+TEST(pbx_call, last_hop_stays_the_last) {
+    office rig;
+    sig_event_setup tired = pbx_phone::setup_to("20");
+    tired.hops = 1;
+    rig.anna.dial(tired);
+    EXPECT_EQ(rig.bob.call()->setup().hops, 1);
+}
+
 static fake_call_ptr dial_slowly(const pbx_phone& from, const char* first, std::string_view more) {
     sig_event_setup setup = pbx_phone::setup_to(first);
     setup.sending_complete = false;
