@@ -59,6 +59,13 @@ private:
         return "Unknown";
     }
 
+    // SIP phones sign with the user part of their address.
+    bool is_own_name(std::string_view sender) const {
+        return sender == name() ||
+               (!sender.empty() && (!str::utf8_casecmp(sender, address_.h323.utf8()) ||
+                                    sender == address_.number.digits()));
+    }
+
     void im_state_changed(pbx_im_session&, im_state state) override {
         if (retired())
             return;
@@ -74,7 +81,7 @@ private:
 
     void im_recv(const fty_event_im_message& message) override {
         trace(summary("recv", message));
-        if (message.sender.view() != "ROOM" && message.sender.view() == name())
+        if (message.sender.view() != "ROOM" && is_own_name(message.sender.view()))
             room_.relay(*this, message);
     }
 

@@ -88,7 +88,8 @@ void conference_rooms::configure(pbx_conference_config config) {
     for (const conference_room_plan& plan : config_.reservations)
         listed_.push_back(std::make_unique<pbx_conference_reservation>(plan));
     for (const auto& [number, room] : by_number_)
-        if (const auto* plan = config_.find_reservation(number, kernel::get_date())) {
+        if (const auto* plan = config_.find_reservation(number, kernel::get_date());
+            plan && config_.with_reservations) {
             room->pin = plan->pin;
             room->end = plan->reserved->end;
         }

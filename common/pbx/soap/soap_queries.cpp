@@ -1,9 +1,9 @@
 // The methods by which an application asks about users, sets their presence and sends messages.
-#include "common/lib/codec/uuid.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/module/pbx_soap_methods.h"
 #include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/record/record_xml.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/soap/pbx_soap_user.h"
 #include "common/pbx/users/number_plan.h"
@@ -123,8 +123,8 @@ static void soap_set_presence(soap_request& request) {
     pbx_user* user = nullptr;
     if (given && id.view().starts_with('*'))
         user = h323 ? users.find_user_by_h323(h323.view()) : nullptr;
-    else if (given && id)
-        user = users.find_user_by_guid(uuid_from_text(id.view()));
+    else if (const auto number = guid_of_hex(id.view()); given && number)
+        user = users.find_user_by_guid(*number);
     if (user) {
         const text contact = request.get_string("contact");
         const char* usual = request.get_bool("im") ? user_presence::chats : user_presence::phones;
@@ -223,7 +223,8 @@ static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
     pbx_api& pbx = soap_pbx(request);
     const text content = request.get_string("msg");
     const sig_party to = soap_party(request), source = soap_party(request, "src_e164", "src_h323");
-    const sig_party from = source.empty() ? party_of(owner.user().address()) : source;
+    const bool has_source = source.number.digit_count() || source.name;
+    const sig_party from = has_source ? source : party_of(owner.user().address());
     const pbx_user* target = pbx.numbers().find(owner.user().node(), to.number, to.name).object;
     if (!content || !target)
         return 0;

@@ -287,9 +287,12 @@ void pbx_client_im_session::receive(const party& from, const fty_event_im_messag
             .add_xml(sound_xml(message.participants));
         session_.queue_notification(notice.to_packet());
     }
-    // What he passes on for others goes no further.
+    // What he passes on for others goes no further. SIP phones sign with the user part of their
+    // address.
     const endpoint_addr& remote = from.remote();
-    if (sender != own_name() && (remote.dn == sender || remote.cn == sender))
+    const bool by_address = !sender.empty() && (!str::utf8_casecmp(sender, remote.h323.utf8()) ||
+                                                sender == remote.number.digits());
+    if (sender != own_name() && (remote.dn == sender || remote.cn == sender || by_address))
         send_to_all({.sender = message.sender,
                      .subject = message.subject,
                      .message = message.message,

@@ -2,6 +2,7 @@
 #include "common/os/log_events.h"
 #include "common/os/vars.h"
 #include "common/pbx/client/calls/client_calls.h"
+#include "common/pbx/legs/facility_list.h"
 #include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/watch/pbx_im_session.h"
@@ -139,6 +140,19 @@ TEST_F(pbx_client_chatting, three_talk_through_one_of_them) {
         EXPECT_EQ(bob.updates(), step.at_bob) << step.message;
         EXPECT_EQ(carol.updates(), step.at_carol) << step.message;
     }
+}
+
+TEST_F(pbx_client_chatting, what_a_sip_phone_says_goes_on_to_the_others) {
+    sig_event_setup setup = pbx_phone::setup_to("10", facility_list(fty_event_im_setup{}));
+    setup.media = {};
+    const fake_call_ptr phone = bobs_phone.dial(std::move(setup));
+    anna.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
+    invite("30");
+    carol.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
+    carol.updates();
+    phone->say_facility(fty_event_im_message{.sender = "20", .message = "hi"});
+    EXPECT_EQ(carol.updates(), "<recv-im id='0' sender='20' text='hi' direction='incoming'/>");
+    phone->hang_up();
 }
 
 TEST_F(pbx_client_chatting, who_declines_or_is_unknown_leaves) {

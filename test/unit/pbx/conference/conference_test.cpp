@@ -156,6 +156,24 @@ TEST(pbx_conference, ends_a_call_with_a_wrong_pin_or_none) {
     EXPECT_EQ(bob.call->cause(), 16);
 }
 
+TEST(pbx_conference, a_running_room_keeps_its_pin_while_reservations_are_off) {
+    conference_office rig;
+    rig.register_phone("mcu");
+    const auto anna = rig.call(rig.anna, "512");
+    rig.put_user("conf", "5",
+                 {"<device hw='mcu'/>",
+                  "<pseudo type='conference' room-number-length='2' "
+                  "announcement-url='http://a.example/$type'>"
+                  "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/>"
+                  "<static-room room-number='12' media='a' number-of-channels='2' pin='4711'/>"
+                  "<reservation room-number='12' start-date='1.1.1990' end-date='1.1.2030'/>"
+                  "</pseudo>"});
+    const auto bob = rig.call(rig.bob, "512");
+    ASSERT_TRUE(anna.voice && bob.voice);
+    bob.report("EOF");
+    EXPECT_EQ(bob.prompt(), "input_pin");
+}
+
 TEST(pbx_conference, operator_makes_a_room_that_ends_with_the_object) {
     conference_office rig;
     const pbx_phone mcu = rig.register_phone("mcu");
@@ -198,6 +216,8 @@ TEST(pbx_conference, relays_a_chat) {
     anna->say_facility(fty_event_im_message{.sender = "anna", .message = "hi"});
     anna->say_facility(fty_event_im_message{.sender = "carol", .message = "forged"});
     EXPECT_EQ(bob->last<fty_event_im_message>().message.view(), "hi");
+    anna->say_facility(fty_event_im_message{.sender = "10", .message = "by SIP"});
+    EXPECT_EQ(bob->last<fty_event_im_message>().message.view(), "by SIP");
     EXPECT_TRUE(mem_client_count_is("pbx_conference_im_room", 1));
     anna->hang_up(), bob->hang_up();
     EXPECT_TRUE(mem_client_count_is("pbx_conference_im_room", 0));

@@ -291,11 +291,16 @@ TEST_F(pbx_soap, a_message_reports_its_delivery) {
     EXPECT_EQ(ask("UserMessage", of_anna + "<e164>99</e164><msg>hi</msg>"), "0");
     EXPECT_NE(ask("UserMessage", of_anna + "<e164>20</e164><msg>hi</msg>"), "0");
     EXPECT_TRUE(mem_client_count_is("pbx_soap_message", 1));
-    bob.call()->hang_up();
+    const fake_call_ptr message = bob.call();
+    EXPECT_EQ(message->setup().cgpn.digits(), "10");
+    message->hang_up();
     EXPECT_EQ(texts_of(poll(), "msg"), "msg-sent del ");
 }
 
 TEST_F(pbx_soap, users_are_found_and_shown_by_version) {
+    EXPECT_EQ(ask("SetPresence", "<presence><activity>away</activity></presence>" +
+                                     tag("guid", lib_string("%H", user("bob").record().guid))),
+              "1");
     EXPECT_EQ(ask("SetPresence", "<presence><activity>dnd</activity><note>a&lt;b</note></presence>"
                                  "<guid>*</guid><h323>bob</h323>"),
               "1");
