@@ -85,11 +85,12 @@ void extra_masters::finish_row(std::string& line) {
     if (row.name.empty() || ip_addr_is_unspecified(row.addr))
         return;
     if (row.password == hidden_secret) {
-        const auto same = [&](const extra_master& known) {
-            return known.name == row.name && known.addr == row.addr;
+        // A master that gets another name or another address keeps it.
+        const auto likeness = [&](const extra_master& known) {
+            return 2 * (known.addr == row.addr) + (known.name == row.name);
         };
-        const auto known = std::ranges::find_if(masters_, same);
-        row.password = known == masters_.end() ? "" : known->password;
+        const auto known = std::ranges::max_element(masters_, {}, likeness);
+        row.password = known != masters_.end() && likeness(*known) ? known->password : "";
     }
     const std::string alternate =
         ip_addr_is_unspecified(row.alternate) ? "" : lib_string("%a", row.alternate);

@@ -89,10 +89,15 @@ void dectuser_table::note_other(const guid& id, std::string_view long_name) {
 void dectuser_table::enlist(dectuser& user) {
     names_[std::string(user.address.cn)] = &user;
     const std::string digits(user.address.number.digits());
-    if (!digits.empty() && !user.hot_desk && !numbers_.try_emplace(digits, &user).second)
+    if (!digits.empty() && !user.hot_desk && !numbers_.try_emplace(digits, &user).second) {
+        refused_[user.guid].number = digits;
         user.address.number = {};
-    if (user.address.h323 && !aliases_.try_emplace(std::u16string(user.address.h323), &user).second)
+    }
+    const std::u16string h323(user.address.h323);
+    if (!h323.empty() && !aliases_.try_emplace(h323, &user).second) {
+        refused_[user.guid].h323 = h323;
         user.address.h323 = {};
+    }
 }
 
 void dectuser_table::unlist(dectuser& user) {
@@ -104,6 +109,7 @@ void dectuser_table::unlist(dectuser& user) {
     forget(names_, std::string_view(user.address.cn));
     forget(numbers_, user.address.number.digits());
     forget(aliases_, std::u16string_view(user.address.h323));
+    refused_.erase(user.guid);
 }
 
 dectuser& dectuser_table::add(std::unique_ptr<dectuser> user) {
@@ -116,6 +122,19 @@ dectuser& dectuser_table::add(std::unique_ptr<dectuser> user) {
 std::unique_ptr<dectuser> dectuser_table::remove(dectuser& user) {
     unlist(user);
     return std::move(users_.extract(user.guid).mapped());
+}
+
+std::set<std::string> dectuser_table::take_refused() {
+    std::set<std::string> names;
+    std::erase_if(refused_, [&](const auto& each) {
+        const auto& [id, keys] = each;
+        const bool is_free = (!keys.number.empty() && !numbers_.contains(keys.number)) ||
+                             (!keys.h323.empty() && !aliases_.contains(keys.h323));
+        if (is_free)
+            names.insert(std::string(find(id)->address.cn));
+        return is_free;
+    });
+    return names;
 }
 
 } // namespace tarv_os

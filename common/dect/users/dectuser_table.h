@@ -45,7 +45,7 @@ public:
     bool has_numbers() const { return !numbers_.empty(); }
 
     // `fill` sets the names and the number of a user who stands in no index meanwhile. He then
-    // loses the number and the H.323 name that somebody else has; a long name must be free.
+    // gets no number and no H.323 name that somebody else has; a long name must be free.
     dectuser& add(std::unique_ptr<dectuser> user);
     template <class Fill>
     void change(dectuser& user, Fill fill) {
@@ -55,10 +55,18 @@ public:
     }
     std::unique_ptr<dectuser> remove(dectuser& user);
 
+    // The long names of those who were refused what nobody has any more: their entries are to be
+    // read again, in this order, as the PBX gives it to the first. Each is named once.
+    std::set<std::string> take_refused();
+
     // Of an entry that is no user of ours; without a name it is gone.
     void note_other(const guid& id, std::string_view long_name);
 
 private:
+    struct refused_keys {
+        std::string number;
+        std::u16string h323;
+    };
     void enlist(dectuser& user);
     void unlist(dectuser& user);
 
@@ -66,6 +74,7 @@ private:
     std::map<std::string, dectuser*, long_name_order> names_;
     std::map<std::string, dectuser*, std::less<>> numbers_;
     std::map<std::u16string, dectuser*, std::less<>> aliases_;
+    std::map<guid, refused_keys> refused_;
     std::map<guid, std::string> others_;
     std::set<std::string, long_name_order> other_names_;
 };

@@ -79,6 +79,11 @@ void directory_link::read_entry(std::string_view cn, context_t context) {
     read({.filter = lib_string("(cn=%s)", ldap_filter_escape(cn)), .context = context});
 }
 
+void directory_link::read_again(std::string_view cn) {
+    if (connected())
+        read_entry(cn, changes);
+}
+
 void directory_link::on_bind_complete(ldap_event_bind_complete& e, serial* sender) {
     if (sender != reader_.get() || e.result != ldap_result::success)
         return;

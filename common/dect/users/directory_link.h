@@ -31,6 +31,8 @@ public:
 
     void set_page_size(uint32_t entries) { page_size_ = entries; }
 
+    void read_again(std::string_view cn); // as if that entry had changed
+
     // False without a connection, and nobody is called.
     bool write(ldap_event_tarv_add_replace request, std::string cn = {}, ended then = {});
     bool remove(const dectuser& user, ended then);

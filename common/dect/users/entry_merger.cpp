@@ -88,6 +88,8 @@ void merge_entry(users_context& database, const ldap_entry& entry) {
         database.system.follow(entry);
     else
         merge_user(database, user_entry::read(database, entry));
+    for (const std::string& cn : database.users.take_refused())
+        database.directory.read_again(cn);
 }
 
 } // namespace tarv_os

@@ -12,9 +12,9 @@ constexpr uint32_t deactivation_delay = 6000;
 air_activation::air_activation(radio_parts& parts)
     : parts_(parts), deactivation_timer_(parts.radio.self, [this] { deactivate(); }) {}
 
-void air_activation::master_up(const ras_event_registration_up& e) {
+void air_activation::master_up(const packet& alias) {
     constexpr size_t longest_name = 128;
-    for (const alias_entry& each : alias_list_entries(e.alias)) {
+    for (const alias_entry& each : alias_list_entries(alias)) {
         if (each.type == alias_type::h323) {
             const std::u16string name = each.name().substr(0, longest_name);
             master_.name = ucs2_text(name);
@@ -36,7 +36,11 @@ void air_activation::master_up(const ras_event_registration_up& e) {
 }
 
 void air_activation::master_down() {
-    if (std::exchange(down_told_, true))
+    // A further master that is out of reach reports that again and again, and no handset of the
+    // primary one is concerned.
+    const dectradio_reg* const primary = parts_.masters.primary();
+    const bool serves = !parts_.radio.zero_argument && primary && primary->link().registered();
+    if (serves || std::exchange(down_told_, true))
         return;
     parts_.air.tell(sig_event_dect_master_down{});
     announced_ = false;

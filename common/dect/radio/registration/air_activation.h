@@ -14,8 +14,8 @@ class air_activation {
 public:
     explicit air_activation(radio_parts& radio);
 
-    // Of a configured registration.
-    void master_up(const ras_event_registration_up& e);
+    // Of a configured registration. The primary master names the radio by an alias.
+    void master_up(const packet& alias);
     void master_down();
 
     // After any registration has come up or has been told all handsets, and after any loss.

@@ -102,7 +102,7 @@ void dectradio_reg::on_up(ras_event_registration_up& e) {
     if (learned())
         link_.send(parts_.reports.short_status());
     else
-        parts_.activation.master_up(e);
+        parts_.activation.master_up(from_ == place::origin::extra ? packet() : e.alias);
     if (broadcast_)
         broadcast_->registration_up();
     if (parts_.radio.zero_argument) {

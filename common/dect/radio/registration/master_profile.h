@@ -8,7 +8,9 @@ namespace tarv_os {
 
 class master_profile {
 public:
-    const std::string& id() const { return id_; } // as it calls itself; "unknown" before
+    static constexpr const char* unknown_id = "unknown";
+
+    const std::string& id() const { return id_; } // as it calls itself; unknown_id before
     bool has_id(std::string_view id) const;
     const master_settings& settings() const { return settings_; } // for the calls there
     uint8_t dev_mm_support() const { return dev_mm_support_; }    // for its handsets
@@ -16,7 +18,7 @@ public:
     void take(const radio_info& told);
 
 private:
-    std::string id_ = "unknown";
+    std::string id_ = unknown_id;
     master_settings settings_;
     uint8_t dev_mm_support_ = 0;
 };

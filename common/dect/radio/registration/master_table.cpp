@@ -141,6 +141,8 @@ void master_table::find_conflicts() {
     conflicts_.clear();
     for (const auto& each : others_) {
         const std::string& id = each->profile().id();
+        if (id == master_profile::unknown_id)
+            continue;
         const auto same = [&](const auto& other) {
             return other != each && other->profile().has_id(id);
         };

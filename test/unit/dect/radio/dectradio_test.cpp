@@ -69,6 +69,10 @@ TEST(dectradio, its_form_keeps_hidden_passwords_and_changes_others) {
     EXPECT_EQ(rig.stored[1], "add DECT RADIO /add 192.0.2.2,,TWO,a%3Ab:2001:db8::1,192.0.2.3,"
                              "A%2C1,%2Fx");
     EXPECT_EQ(rig.vars.value("RADIO", "MASTERPWD"), "(none)");
+    rig.stored.clear();
+    rig.command("form /add.name TWO /add.pwd ******** /add.ip 192.0.2.4 /add "
+                "/add.name NEW /add.pwd ******** /add.ip 192.0.2.2 /add");
+    EXPECT_EQ(rig.stored[1], "add DECT RADIO /add 192.0.2.4,,TWO,a%3Ab:192.0.2.2,,NEW,a%3Ab");
     const std::string answer = rig.command("form /master-pwd a%20secret");
     EXPECT_EQ(rig.vars.value("RADIO", "MASTERPWD").c_str(), std::string("a secret"));
     EXPECT_TRUE(str::contains(answer, "master-pwd=\"********\""));

@@ -154,6 +154,14 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
     EXPECT_TRUE(str::contains(rig.air().heard(), "SIG_DECT_CONFIG_RADIO"));
 }
 
+TEST(dect_radio_masters, those_out_of_reach_do_not_share_an_id) {
+    dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret:192.0.2.3,,THREE,secret", "0");
+    const dect_test_master primary{*rig.stack().signalings[0]};
+    primary.come_up();
+    primary.say(radio_info{.id = "1"});
+    EXPECT_FALSE(str::contains(rig.command("xml-info"), "master-id-error"));
+}
+
 // A master that was named for a handset, and doesn't take it, has no list to wait for.
 TEST(dect_radio_masters, a_radio_with_its_own_handsets_forgets_who_has_left) {
     dect_radio_rig rig(dect_radio_rig::one_master, "0");
@@ -189,6 +197,29 @@ TEST(dect_radio_masters, a_lost_one_takes_the_radio_off_the_air_after_two_minute
         EXPECT_EQ(str::contains(rig.air_heard(), "SIG_DECT_LOCATION_CANCEL, err=1\n"),
                   losses == 100);
     }
+}
+
+// With "/pari-active" each master has a number for the radio.
+TEST(dect_radio_masters, the_primary_one_names_the_radio) {
+    dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret");
+    const dect_test_master extra = rig.master(), primary{*rig.stack().signalings[0]};
+    packet by_primary, by_extra;
+    alias_list_put_h323(by_primary, "5");
+    alias_list_put_h323(by_extra, "17");
+    primary.come_up({.addr = ip_addr::v4(192, 0, 2, 1), .alias = by_primary});
+    extra.come_up({.addr = second, .alias = by_extra});
+    EXPECT_TRUE(str::contains(rig.command("xml-info"), " rfpi=\"5\""));
+}
+
+TEST(dect_radio_masters, a_further_one_that_is_lost_does_not_stand_for_the_primary_one) {
+    dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret");
+    const dect_test_master extra = rig.master(), primary{*rig.stack().signalings[0]};
+    primary.come_up();
+    rig.air_heard();
+    extra.go_down();
+    EXPECT_EQ(rig.air_heard(), "");
+    primary.go_down();
+    EXPECT_EQ(rig.air_heard(), "SIG_DECT_MASTER_DOWN\n");
 }
 
 TEST(dect_radio_masters, a_radio_without_one_finds_and_obeys_it) {

@@ -72,6 +72,22 @@ TEST(dectusers, keeps_one_handset_of_a_user) {
               std::vector<std::string>{"<gw name=\"DECT\" ipei=\"000010000001\"/>"});
 }
 
+TEST(dectusers, a_number_that_a_user_gives_up_goes_to_who_was_refused_it) {
+    dect_users_rig rig;
+    rig.put_dect_user("Anna", "10", "ipei=\"000010000001\"");
+    rig.put_dect_user("Ben", "10", "ipei=\"000010000002\"");
+    rig.put_dect_user("Carl", "10", "ipei=\"000010000003\"");
+    EXPECT_EQ(rig.user("10").address.cn, "Anna");
+    rig.master.news();
+    rig.put_entry("Anna", {{"e164", "11"}});
+    run_for(1);
+    EXPECT_EQ(rig.user("10").address.cn, "Ben");
+    EXPECT_EQ(rig.master.news(), "change(000010000001,0x200) change(000010000002,0x200)");
+    rig.delete_entry("Ben");
+    run_for(1);
+    EXPECT_EQ(rig.user("10").address.cn, "Carl");
+}
+
 // ---- What is written
 
 TEST(dectusers, writes_leave_what_the_pbx_keeps) {
