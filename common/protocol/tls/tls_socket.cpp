@@ -183,14 +183,17 @@ void tls_socket::handshake_done() {
 // ---- Sending
 
 void tls_socket::on_send(socket_event_send& e) {
-    if (!is_reading() || !records_->takes_application_data())
+    if (!records_->takes_application_data())
         return;
     send_pending_ = true;
+    if (!is_reading())
+        return end_lost_send();
     capture(way::sent, e.data);
     records_->send_application_data(std::move(e.data));
 }
 
 void tls_socket::on_send_result(socket_event_send_result& e) {
+    tcp_answers_ = true;
     if (std::exchange(send_pending_, false))
         send_bound(std::move(e));
 }
@@ -278,6 +281,7 @@ void tls_socket::on_recv(socket_event_recv& e) {
     deliver();
     if (requested_ && reading_paused_)
         read_header();
+    end_lost_send();
 }
 
 // Once TCP has closed, the user gets what there is, and hears of the end with nothing more. One who
@@ -302,10 +306,11 @@ void tls_socket::on_shutdown(socket_event_shutdown& e, serial* sender) {
     if (sender == tcp_)
         on_tcp_shutdown(e.error);
     else if (sender == user())
-        on_user_shutdown();
+        on_user_shutdown(e.abort);
 }
 
-void tls_socket::on_user_shutdown() {
+// An abort must reach TCP, which otherwise waits as long as the peer has no room.
+void tls_socket::on_user_shutdown(bool abort) {
     user_closed_ = true;
     switch (state_) {
     case state::reading_header:
@@ -316,12 +321,15 @@ void tls_socket::on_user_shutdown() {
     case state::connecting:
     case state::plain:
         state_ = state::user_closed;
-        return to_tcp(socket_event_shutdown{});
+        return to_tcp(socket_event_shutdown{.abort = abort});
     case state::tcp_returned:
         return end();
-    case state::closed:
     case state::peer_closed:
     case state::user_closed:
+        if (abort)
+            to_tcp(socket_event_shutdown{.abort = true});
+        return;
+    case state::closed:
     case state::failed:
         return;
     }
@@ -337,9 +345,16 @@ void tls_socket::on_tcp_shutdown(uint32_t error) {
     } else if (user_reads_on && (is_reading() || state_ == state::peer_closed)) {
         state_ = state::tcp_returned;
         deliver(delivery::last);
+        end_lost_send();
     } else {
         end();
     }
+}
+
+// Without TCP nobody answers a send any more. Who waits for that may never ask for the rest.
+void tls_socket::end_lost_send() {
+    if (state_ == state::tcp_returned && send_pending_ && tcp_answers_ && received_.empty())
+        end();
 }
 
 void tls_socket::return_tcp() {

@@ -62,12 +62,13 @@ private:
     void on_recv(socket_event_recv& e);
     void on_recv_result(socket_event_recv_result& e);
     void on_shutdown(socket_event_shutdown& e, serial* sender);
-    void on_user_shutdown();
+    void on_user_shutdown(bool abort);
     void on_tcp_shutdown(uint32_t error);
 
     void to_tcp(event e); // nothing once the TCP socket is given back
     void return_tcp();
     void end(uint32_t error = 0);
+    void end_lost_send();
     void copy_local_end();
     void copy_ends();
     void start_client();
@@ -101,6 +102,7 @@ private:
     int requested_ = 0;           // bytes that the user waits for; 0: he doesn't
     bool partial_ = false;        // fewer will do
     bool send_pending_ = false;   // the user waits for SOCKET_SEND_RESULT
+    bool tcp_answers_ = false;    // it has told of room after a send
     bool reading_paused_ = false; // the next record waits for the user
     bool in_handshake_ = true;
 

@@ -18,7 +18,8 @@ struct tcp_socket final : socket {
     using socket::socket;
 
     const std::shared_ptr<std::string> sent = std::make_shared<std::string>(); // and not taken yet
-    int asked = 0; // bytes that the code under test waits for
+    int asked = 0;        // bytes that the code under test waits for
+    bool has_room = true; // for what it sends
 
     void receive(std::string_view bytes) {
         arrived += bytes;
@@ -44,7 +45,8 @@ private:
                                  : event(socket_event_connect_complete{}));
         } else if (auto* send = e.as<socket_event_send>()) {
             *sent += send->data.str();
-            send_bound(socket_event_send_result{});
+            if (has_room)
+                send_bound(socket_event_send_result{});
         } else if (auto* recv = e.as<socket_event_recv>()) {
             EXPECT_EQ(asked, 0) << "asked twice";
             asked = recv->count;
@@ -54,8 +56,9 @@ private:
             send_bound(socket_event_bind_result{.local_port = local_port});
         } else if (e.is<socket_event_listen_cancel>()) {
             send_bound(socket_event_listen_cancel_complete{});
-        } else if (e.is<socket_event_shutdown>()) {
-            reset();
+        } else if (auto* down = e.as<socket_event_shutdown>()) {
+            if (has_room || down->abort)
+                reset();
         }
     }
     void deliver() {

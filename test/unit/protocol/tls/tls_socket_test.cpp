@@ -43,6 +43,7 @@ TEST_F(tls_sockets, close_in_every_order) {
     enum class phase { created, handshake, connected };
     using step = void (*)(tls_user & own);
     const step user_closes = [](tls_user& own) { own.tell(socket_event_shutdown{}); };
+    const step user_aborts = [](tls_user& own) { own.tell(socket_event_shutdown{.abort = true}); };
     const step peer_closes = [](tls_user& own) {
         own.tcp()->close();
         serial_queue_run();
@@ -52,6 +53,11 @@ TEST_F(tls_sockets, close_in_every_order) {
         serial_queue_run();
     };
     const step asks = [](tls_user& own) { own.ask(100, 0); };
+    const step sends = [](tls_user& own) { // more than TCP has room for
+        if (own.tcp())
+            own.tcp()->has_room = false;
+        own.tell(socket_event_send{packet("much")});
+    };
     const struct {
         phase when;
         std::vector<step> steps;
@@ -68,6 +74,11 @@ TEST_F(tls_sockets, close_in_every_order) {
         {phase::connected, {asks, peer_closes, user_closes}, "closed down:0 "},
         {phase::connected, {asks, tcp_fails, asks, user_closes}, "closed closed down:0 "},
         {phase::connected, {tcp_fails, asks, user_closes}, "closed down:0 "},
+        {phase::connected, {sends, tcp_fails}, "down:0 "},
+        {phase::connected, {tcp_fails, sends}, "down:0 "},
+        {phase::connected, {asks, sends, tcp_fails}, "closed down:0 "},
+        {phase::connected, {sends, user_aborts}, "down:0 "},
+        {phase::connected, {sends, user_closes, user_aborts}, "down:0 "},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
