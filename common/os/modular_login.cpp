@@ -3,19 +3,22 @@
 #include "common/lib/str.h"
 #include "common/os/modular.h"
 
-#include <algorithm>
-
 namespace tarv_os {
 
 constexpr size_t max_user_name = 64;
 
 // Clients may have encoded the password in Latin-1. What that lacks has no other form.
 static std::string latin1_form(std::string_view password) {
-    if (!str::is_utf8(password))
-        return std::string(password);
-    const std::u16string units = str::utf8_to_ucs2(password);
-    const bool fits = std::ranges::all_of(units, [](char16_t unit) { return unit <= 0xff; });
-    return fits ? str::ucs2_to_latin1(units) : std::string(password);
+    std::string latin1;
+    for (std::string_view rest = password; !rest.empty();) {
+        char32_t character;
+        const size_t size = str::get_utf8(rest, character);
+        if (!size || character > 0xff)
+            return std::string(password);
+        latin1 += static_cast<char>(character);
+        rest.remove_prefix(size);
+    }
+    return latin1;
 }
 
 static bool knows(const module_event_login& e, std::string_view password) {
@@ -48,6 +51,8 @@ static bool admits(const module_event_login_digest& e, const modular_account& ac
 
 template <class Login>
 void modular::log_in(const Login& e, serial& client) {
+    if (!serial_is_alive(&client)) // nobody would ever end the session
+        return;
     modular_target* target = e.module.empty() ? nullptr : find_entity(e.module);
     if (!target)
         target = this;

@@ -62,6 +62,8 @@ struct sample final : modular {
             return {.name = "ANONYMOUS", .open = true};
         if (std::string_view(user) == "nopwd")
             return {.name = "nopwd"};
+        if (std::string_view(user) == "smile")
+            return {.name = "smile", .password = "\xf0\x9f\x98\x80"};
         return {};
     }
     modular_session* login(modular_login& login) override {
@@ -172,6 +174,8 @@ TEST_F(modular_module, lets_in_who_knows_the_password) {
         {"j\xf6rg", nullptr, nullptr},
         {"nopwd", nullptr, nullptr},
         {"nopwd", "", nullptr},
+        {"smile", "", nullptr}, // no character of the password is in Latin-1
+        {"smile", "\xf0\x9f\x98\x80", "smile"},
         {"guest", nullptr, "ANONYMOUS"},
         {"nobody", "", nullptr},
     };
@@ -182,6 +186,13 @@ TEST_F(modular_module, lets_in_who_knows_the_password) {
         EXPECT_EQ(result.level, !result.ok);
         EXPECT_EQ(result.name, c.account);
     }
+}
+
+TEST_F(modular_module, opens_no_session_for_a_client_that_has_gone) {
+    std::make_unique<client>()->send(*module,
+                                     module_event_login{.user = "guest", .create_session = true});
+    serial_queue_run();
+    EXPECT_EQ(module->account, "");
 }
 
 TEST_F(modular_module, checks_digests) {
