@@ -122,8 +122,9 @@ void config_hex::write(xml_io& form, xml_io::index element, const char* attribut
     form.add_attrib_hex(element, attribute, value);
 }
 
+// Forms send the colons of an IPv6 address as "%3A", and the store keeps what they send.
 std::optional<ip_addr> config_ip::read(const char* word) const {
-    return str::to_ip(word).address;
+    return str::to_ip(str::url_decode(word)).address;
 }
 
 void config_ip::write(xml_io& form, xml_io::index element, const char* attribute,

@@ -75,6 +75,7 @@ TEST(config, command_line_sets_its_options_and_resets_all_others) {
         {"/name a%20b", "5060 01 a b 0 :: OFF"},
         {"/name /tunnel /port", "0 00 a b 0 :: OFF"},
         {"/trace 0 /tunnel false /mask 1f /server 10.0.0.1", "5060 00 x 1f 10.0.0.1 OFF"},
+        {"/server 2001%3Adb8%3A%3A1", "5060 01 x 0 2001:db8::1 OFF"},
         {"/mode ACTIVE /name \xfc", "5060 01 \xc3\xbc 0 :: ACTIVE"},
         {"/mode active /tunnel yes /port 010", "8 01 x 0 :: OFF"},
         {"SIP0 xtrace /TRACE 1 \\port 7", "7 01 x 0 :: OFF"},
