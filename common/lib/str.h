@@ -168,7 +168,8 @@ std::u16string latin1_to_ucs2(view text, size_t limit = no_limit);
 std::string ucs2_to_utf8(std::u16string_view units, size_t limit = no_limit);
 size_t n_ucs2_to_utf8(const char16_t* units, size_t count, char* out, size_t room);
 std::string ucs2_to_latin1(std::u16string_view units, size_t limit = no_limit); // the low bytes
-// Leaves out malformed sequences and those of four bytes, with all bytes from 0x80 up behind them.
+// Characters above U+FFFF take two units. Leaves out malformed sequences, with all bytes from 0x80
+// up behind them.
 std::u16string utf8_to_ucs2(view text, size_t limit = no_limit);
 // From the first character on that Latin-1 lacks the text stays as it is, and debug output tells.
 std::string to_latin1(view text, size_t limit = no_limit);

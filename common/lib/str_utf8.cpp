@@ -101,11 +101,17 @@ std::u16string latin1_to_ucs2(view text, size_t limit) {
 size_t n_ucs2_to_utf8(const char16_t* units, size_t count, char* out, size_t room) {
     char* at = out;
     for (size_t i = 0; i < count && units[i]; ++i) {
+        char32_t character = units[i];
+        const bool is_pair =
+            (character & 0xfc00) == 0xd800 && i + 1 < count && (units[i + 1] & 0xfc00) == 0xdc00;
+        if (is_pair)
+            character = 0x10000 + ((character & 0x3ff) << 10 | (units[i + 1] & 0x3ff));
         char sequence[4];
-        const size_t size = put_utf8(sequence, units[i]);
+        const size_t size = put_utf8(sequence, character);
         if (size > room - (at - out))
             break;
         at = std::copy_n(sequence, size, at);
+        i += is_pair;
     }
     return at - out;
 }
@@ -131,6 +137,14 @@ std::u16string utf8_to_ucs2(view text, size_t limit) {
         const size_t size = get_utf8(rest, character);
         if (size && size < 4) {
             units += static_cast<char16_t>(character);
+            rest.remove_prefix(size);
+            continue;
+        }
+        if (size && character >= 0x10000 && character < 0x110000) {
+            if (limit - units.size() < 2)
+                break;
+            units += static_cast<char16_t>(0xd7c0 + (character >> 10));
+            units += static_cast<char16_t>(0xdc00 | (character & 0x3ff));
             rest.remove_prefix(size);
             continue;
         }

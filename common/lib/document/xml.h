@@ -190,6 +190,9 @@ std::string xml_escape_latin1(std::string_view text, bool is_utf8);
 std::string xml_escape_utf16(std::u16string_view units);
 void xml_escape_to_packet(packet& into, std::string_view text); // CR and LF stay
 packet xml_escape_packet(const packet& from);
+// Without the characters that no XML may contain. One in a text from outside would have the reader
+// refuse the whole document.
+std::string xml_characters(std::string_view text);
 size_t xml_decode_entities(char* to, const char* from); // in place too; returns the length
 
 enum class entity_bytes : uint8_t { single, latin1 };

@@ -1,7 +1,6 @@
 #include "common/pbx/client/client_poll.h"
 
 #include "common/lib/document/xml.h"
-#include "common/lib/str.h"
 #include "common/os/module.h"
 #include "common/pbx/client/client_signature.h"
 
@@ -17,25 +16,9 @@ void client_poll::start() {
     timer_.start(client_return_ticks);
 }
 
-// Without the characters that no XML may contain. One in a text from outside would have the client
-// refuse the whole update.
-static std::string with_xml_characters(std::string_view xml) {
-    std::string sound;
-    for (char32_t c = 0; !xml.empty();) {
-        const size_t size = str::get_utf8(xml, c);
-        char shortest[4];
-        const bool is_control = c < ' ' && c != '\t' && c != '\r' && c != '\n';
-        const bool is_none = (c >= 0xd800 && c < 0xe000) || c == 0xfffe || c == 0xffff;
-        if (size && !is_control && !is_none && c < 0x110000 && str::put_utf8(shortest, c) == size)
-            sound += xml.substr(0, size);
-        xml.remove_prefix(std::max<size_t>(size, 1));
-    }
-    return sound;
-}
-
 void client_poll::queue(packet element) {
     if (element)
-        waiting_.join(packet(with_xml_characters(element.str())));
+        waiting_.join(packet(xml_characters(element.str())));
     if (waiting_.length() && held_.get())
         send();
 }

@@ -232,10 +232,13 @@ TEST(str, utf8) {
     EXPECT_EQ(str::utf8_to_ucs2("a\xc3\xbc\xe2\x82\xac\xf0\x9f\x98\x80\xc3\xbc"
                                 "b\xfc"
                                 "c"),
-              u"a\u00fc\u20acbc");
+              u"a\u00fc\u20ac\U0001f600\u00fcbc");
+    EXPECT_EQ(str::utf8_to_ucs2("a\xf0\x9f\x98\x80", 2), u"a");
+    EXPECT_EQ(str::utf8_to_ucs2("\xf7\xbf\xbf\xbf"), u"");
     EXPECT_EQ(str::utf8_to_ucs2("abc", 2), u"ab");
     EXPECT_EQ(str::ucs2_to_utf8(u"a\u00fc\u20ac\0b"), "a\xc3\xbc\xe2\x82\xac");
     EXPECT_EQ(str::ucs2_to_utf8(u"a\u20ac", 3), "a");
+    EXPECT_EQ(str::ucs2_to_utf8(u"\U00020bb7\u7530"), "\xf0\xa0\xae\xb7\xe7\x94\xb0");
     EXPECT_EQ(str::ucs2_to_latin1(u"a\u20ac\u00fc"), "a\xac\xfc");
     EXPECT_EQ(str::latin1_to_ucs2("a\xfc"), u"a\u00fc");
     EXPECT_EQ(str::to_latin1("a\xc3\xbc"
