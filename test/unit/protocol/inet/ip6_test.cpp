@@ -268,7 +268,9 @@ TEST_F(ip6_stack, routes_between_two_links) {
     } cases[] = {
         {udp_frame({host, "2001:db8:2::5"}, 9, 7, "x"), "", "2001:db8::9>2001:db8:2::5 udp 9>7"},
         {udp_frame({host, "2001:db8:2::5", 1}, 9, 7, "x"), "2001:db8::1>2001:db8::9 icmp 3/0", ""},
-        {udp_frame({host, "2001:db8:2::5"}, 9, 7, std::string(1300, 'x')),
+        {udp_frame({host, "2001:db8:2::5"}, 9, 7, std::string(1232, 'x')), "",
+         "2001:db8::9>2001:db8:2::5 udp 9>7"},
+        {udp_frame({host, "2001:db8:2::5"}, 9, 7, std::string(1233, 'x')),
          "2001:db8::1>2001:db8::9 icmp 2/0 500", ""},
         {udp_frame({host, "2001:db8:3::5"}, 9, 7, "x"), "2001:db8::1>2001:db8::9 icmp 1/0", ""},
         {udp_frame({host, "2001:db8:7::5"}, 9, 7, std::string(1231, 'x')),
@@ -291,6 +293,35 @@ TEST_F(ip6_stack, routes_between_two_links) {
         eth0.receive(c.frame);
         EXPECT_EQ(sent_on(eth0), c.back);
         EXPECT_EQ(sent_on(eth1), c.onward);
+    }
+}
+
+TEST_F(ip6_stack, what_belongs_to_a_link_stays_there) {
+    start_ip6("/mode static /addr 2001:db8::1/64 /gw 2001:db8::9");
+    attach("IP6", eth1, "/mode static /addr 2001:db8:1::1/64 /proxy-nd");
+    run_for(2 * ticks_per_second);
+    introduce(eth0, "2001:db8::9", "2001:db8::1");
+    introduce(eth1, "2001:db8:1::9", "2001:db8:1::1");
+    eth0.take();
+    const nd_message from_afar{.type = icmp6_type::neighbour_solicitation,
+                               .target = addr_of("2001:db8::5"),
+                               .source_mac = neighbour_mac};
+    const std::string frames[] = {
+        icmp_frame({"2001:db8:1::9", "ff02::1:ff00:5", 254}, from_afar.header(),
+                   from_afar.body().str()),
+        udp_frame({"2001:db8:1::9", "ff02::fb"}, 9, 7, "x"),
+        udp_frame({"2001:db8:1::9", "ff02::fb", 1}, 9, 7, "x"),
+        udp_frame({"fe80::9", "2001:db8:2::5"}, 9, 7, "x"),
+        nd_frame("2001:db8:1::9", "ff02::1:ff00:5",
+                 {.type = icmp6_type::neighbour_solicitation,
+                  .target = addr_of("fe80::5"),
+                  .source_mac = neighbour_mac}),
+    };
+    for (const std::string& frame : frames) {
+        SCOPED_TRACE(&frame - frames);
+        eth1.receive(frame);
+        EXPECT_EQ(sent_on(eth0), "");
+        EXPECT_EQ(sent_on(eth1), "");
     }
 }
 

@@ -205,11 +205,13 @@ bool icmp6::answer_as_proxy(const ip6_header& header, const packet& bytes) {
     byte_reader in(all);
     icmp_header first;
     nd_message message;
-    if (!first.read(in) || first.type != icmp6_type::neighbour_solicitation ||
+    if (header.hop_limit != icmp6_hop_limit || // it came from beyond the link
+        !first.read(in) || first.type != icmp6_type::neighbour_solicitation ||
         !message.read_fixed(first, in) || message.read_options(in) || !message.source_mac)
         return false;
     const ip_addr& target = message.target;
     if (ip_addr_is_multicast(target) || ip_addr_is_unspecified(target) ||
+        ip6_is_link_local(target) || // the routes can't tell on which link it lies
         ip_addr_is_unspecified(header.src) || addresses.has(target))
         return false;
     const ip6_route* route = stack.routes().lookup(target);
