@@ -80,7 +80,10 @@ private:
     void on_rmdir(file_event_rmdir_result& e) { finish(e.result); }
 
     void finish(file_result result) {
-        result == file_result::success ? answer.send("204 No Content") : answer_failure(result);
+        if (result != file_result::success)
+            return answer_failure(result);
+        backend.share.locks.resource_gone(request.path);
+        answer.send("204 No Content");
     }
 };
 
@@ -164,10 +167,11 @@ private:
     void on_rmdir(file_event_rmdir_result& e) { finish(e.result); }
 
     void finish(file_result result, statuses known = {}) {
-        if (result == file_result::success)
-            answer.send_created(moves_ ? request.head.uri : request.place.path);
-        else
-            answer_failure(result, known);
+        if (result != file_result::success)
+            return answer_failure(result, known);
+        if (moves_ && destination_.key() != request.path.key())
+            backend.share.locks.resource_gone(request.path);
+        answer.send_created(moves_ ? request.head.uri : request.place.path);
     }
 
     const bool moves_ = request.head.method == http_method::move;

@@ -148,6 +148,11 @@ void dav_locks::unlock(const dav_path& path, std::string_view header) {
         remove(*lock);
 }
 
+void dav_locks::resource_gone(const dav_path& path) {
+    while (lock_list* locks = locks_of(path))
+        remove(*locks->first());
+}
+
 const webdav_lock* dav_locks::find_lock(const dav_path& path) {
     const auto* locks = locks_of(path);
     return locks ? locks->first() : nullptr;

@@ -37,6 +37,7 @@ public:
     // These two take the lock whose token stands in the header.
     const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);
     void unlock(const dav_path& path, std::string_view header);
+    void resource_gone(const dav_path& path); // its locks go with it (RFC 4918, 9.6 and 9.9)
 
     const webdav_lock* find_lock(const dav_path& path); // the newest; null for none
     bool allow_change(const dav_path& path, std::string_view if_header);

@@ -134,6 +134,7 @@ TEST_F(http_client, reads_responses_however_they_are_cut) {
         {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n1\r\n!\r\n0\r\n\r\n", "200:hello!."},
         {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n", "200:hello502:.", true},
         {ok + "Connection: close\r\n\r\nto the end", "200:to the end.", true},
+        {"HTTP/1.0 200 OK\r\n\r\nto the end", "200:to the end.", true},
         {ok + "Content-Type: multipart/x-mixed-replace;boundary=b\r\n\r\n--b\r\nContent-Length: "
               "1\r\n"
               "\r\nx\r\n--b\r\nContent-Length: 1\r\n\r\ny",
@@ -367,6 +368,21 @@ TEST_F(http_client, stores_by_tftp_and_hears_no_stranger) {
     EXPECT_EQ(user.heard(), "200:");
 }
 
+TEST_F(http_client, lets_the_user_of_a_tftp_upload_take_his_time) {
+    using namespace std::string_literals;
+    memory_peer tftp_server(box);
+    tftp_server.bind_datagrams(70);
+    fetcher user;
+    user.tell(
+        httpclient_event_request{.method = httpclient_method::put, .url = "tftp://192.0.2.1:70/f"});
+    tftp_server.send_to(tftp_server.take_datagrams().at(0).from, "\0\4\0\0"s);
+    run_for(300);
+    EXPECT_EQ(user.heard(), "");
+    user.tell(httpclient_event_send{packet("x")});
+    user.tell(httpclient_event_send{});
+    EXPECT_EQ(tftp_server.take_datagrams().at(0).data.str(), "\0\3\0\1x"s);
+}
+
 // ---- WebDAV
 
 struct file_user : event_recorder<> {
@@ -495,8 +511,9 @@ TEST_F(http_client, closes_what_a_lost_connection_has_cut) {
     const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
     file_user user;
     user.partner = dav->create_file(user, 0, "FILE", false);
-    for (const char* cut : {"", "HTTP/1.1 206 OK\r\nContent-Length: 5\r\n\r\n12",
-                            "HTTP/1.1 206 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"}) {
+    for (const char* cut :
+         {"", "HTTP/1.1 503 Busy\r\n\r\n", "HTTP/1.1 206 OK\r\nContent-Length: 5\r\n\r\n12",
+          "HTTP/1.1 206 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"}) {
         user.tell(file_event_open{"http://a.example:81/f"});
         serve(ok_empty);
         user.forget();
@@ -520,6 +537,18 @@ TEST_F(http_client, closes_what_a_lost_connection_has_cut) {
     serve(header + "<m>");
     played.reset();
     EXPECT_EQ(user.last<file_event_closedir>().reason, file_close_reason::disk_removed);
+}
+
+TEST_F(http_client, keeps_no_connection_for_the_long_page_of_a_refusal) {
+    const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
+    file_user user;
+    user.partner = dav.get();
+    user.tell(file_event_delete{"http://a.example:81/f"});
+    serve("HTTP/1.1 404 No\r\nContent-Length: 9000\r\n\r\n" + std::string(9000, 'x'));
+    EXPECT_EQ(user.last<file_event_delete_result>().result, file_result::not_found);
+    played.close();
+    serial_queue_run();
+    EXPECT_FALSE(played.connected()); // it has heard that the server closes
 }
 
 TEST_F(http_client, tells_of_a_put_that_is_refused_behind_the_last_write) {

@@ -158,6 +158,13 @@ TEST_F(webdav_server, locks) {
     run_for(101);
     EXPECT_EQ(status_of(dav("DELETE", "/a")), 204);
 
+    for (const char* method : {"MOVE", "DELETE"}) {
+        const std::string mine = "If: (<" + lock("/b", "anna") + ">)\r\n";
+        EXPECT_EQ(status_of(dav("PUT", "/b", mine, "x")), 201);
+        EXPECT_LT(status_of(dav(method, "/b", mine + to("/c"))), 300);
+        EXPECT_EQ(status_of(dav("PUT", "/b", "", "x")), 201) << method; // the lock went with it
+    }
+
     const std::string first = lock("/s", "anna", "shared", "Timeout: Second-4100000000\r\n");
     const std::string second = lock("/s", "bob", "shared");
     EXPECT_EQ(lock("/s", "bob"), "423");
