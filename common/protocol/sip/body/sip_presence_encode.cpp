@@ -123,13 +123,20 @@ static std::string empty_rlmi() {
     return list.str();
 }
 
+static bool is_offline(const fty_event_presence_notify& notify) {
+    return notify.status == presence::closed && notify.activity == presence::none && !notify.note;
+}
+
+// Contacts that are offline are left out, unless there is nothing else to tell.
 bool sip_presence_encode_list(packet& body, std::span<const event> facilities, str::view boundary) {
     if (body.empty())
         append_list_part(body, boundary, "application/rlmi+xml", empty_rlmi());
 
+    const auto notifies = notifies_among(facilities);
+    const bool all_offline = std::ranges::all_of(notifies, is_offline);
     bool last = false;
-    for (const auto& notify : notifies_among(facilities)) {
-        if (notify.status == presence::closed && notify.activity == presence::none && !notify.note)
+    for (const auto& notify : notifies) {
+        if (is_offline(notify) && !all_offline)
             continue;
         append_list_part(body, boundary, "application/pidf+xml",
                          sip_presence_encode_simple({.entity = notify.party.name.utf8(),

@@ -33,7 +33,8 @@ bool SIP_Privacy::is_private() const {
 
 SIP_Diversion::SIP_Diversion(const SIPMessage& message, size_t n) {
     std::string name;
-    address = sip_read_fields(sip_read_header(message, row, n), {{"reason=", name}});
+    const std::string_view first = sip_first_token(sip_read_header(message, row, n), ",");
+    address = sip_read_fields(first, {{"reason=", name}});
     reason = sip_diversion_reason_id(name);
 }
 
@@ -91,10 +92,10 @@ std::string SIP_History_Info::encode() const {
 constexpr size_t most_alias_characters = 128;
 
 SIP_Private_Alias::SIP_Private_Alias(const SIPMessage& message, size_t n) {
-    const auto [form, size, value] = sip_leading_tokens<3>(sip_read_header(message, row, n), ",");
-    type = alias_form{sip_number_or_zero(form)};
-    length = sip_number_or_zero(size);
-    text = value;
+    std::string_view value = sip_read_header(message, row, n);
+    type = alias_form{sip_number_or_zero(sip_next_token(value, ",").value_or(""))};
+    length = sip_number_or_zero(sip_next_token(value, ",").value_or(""));
+    text = sip_trim(value, str::white_space, sip_quotes::remove); // a name may have commas
 }
 
 SIP_Private_Alias::SIP_Private_Alias(alias_form form, str::view value)

@@ -139,6 +139,15 @@ TEST(sip_presence, full_and_short_documents) {
     EXPECT_EQ(sip_presence_encode_status("sip:e@h", std::span(chain).first(1), "Al"), start + "/>");
 }
 
+TEST(sip_presence, a_list_tells_that_somebody_has_gone_offline) {
+    packet body;
+    EXPECT_TRUE(sip_presence_encode_list(
+        body, chain_of(fty_event_presence_notify{.status = presence::closed, .contact = "tel:"}),
+        "B0"));
+    EXPECT_TRUE(str::contains(body.str(), "<basic>closed</basic>"));
+    EXPECT_TRUE(body.str().ends_with("</presence>\r\n--B0--"));
+}
+
 TEST(sip_presence, a_list_grows_until_no_more_follows_and_reads_back) {
     const fty_event_presence_notify al{.party = sig_party::from_text("al@h"), .more = true};
     const fty_event_presence_notify bo{.status = presence::closed,
