@@ -187,7 +187,9 @@ bool t30::on_command_rec(const t30_event& e) {
 bool t30::take_command(const t30_event& frame) {
     if (frame.is(input::dcn)) {
         g1_.stop();
-        return go(node_b);
+        const bool early = report_.status < fax_status::completed && !last_command_.ends_message();
+        return early ? abort(fax_cause::by_remote, "early disconnect by remote", node_b)
+                     : go(node_b);
     }
     t2_.stop();
     if (fcs_errors_ || frame.is_optional())

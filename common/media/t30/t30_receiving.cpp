@@ -64,6 +64,8 @@ bool t30::on_no_command() {
     if (t2_.running())
         return heard_ < fax_indicator::v21_preamble ||
                go(hears_v21() ? command_rec : receive_facsimile);
+    if (report_.status >= fax_status::completed) // only the farewell was lost
+        return go(node_b);
     if (last_command_.ends_message()) {
         tries_ = 0;
         return go(node_r);

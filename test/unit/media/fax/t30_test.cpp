@@ -155,3 +155,17 @@ TEST(t30, repeats_a_rejected_page_ever_slower_and_gives_up) {
     EXPECT_EQ(fax.speeds, "14400 14400 14400 14400 12000 9600 7200 9600 7200 4800 2400 ");
     EXPECT_EQ(fax.report.description, "bad quality by remote");
 }
+
+TEST(t30, tells_an_early_farewell_from_a_lost_one) {
+    using enum t30_input;
+    const std::string page = bytes("0001 4d9a80 0001 4d9a80 001001 001001 001001");
+    for (const bool early : {true, false}) {
+        t30_dialogue fax(true);
+        EXPECT_EQ(fax.agree_on("00461e"), "CFR");
+        fax.send_data(page);
+        EXPECT_EQ(fax.say(early ? mps : eop), "MCF");
+        EXPECT_EQ(early ? fax.say(dcn) : fax.answer(), "");
+        EXPECT_EQ(fax.report.status, early ? fax_status::aborted : fax_status::completed);
+        EXPECT_EQ(fax.report.description, early ? "early disconnect by remote" : "");
+    }
+}
