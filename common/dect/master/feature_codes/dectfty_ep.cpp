@@ -122,8 +122,8 @@ void dectfty_ep::indicate(indication where, int value) {
         return;
     const text shown = indication_text(module_.master().language_of(*endpoint_), value);
     if (where == indication::status || where == indication::do_not_disturb)
-        show_text(where,
-                  str::copy_utf8(lib_string("%n >\n%s", user().own.number, shown), max_text));
+        show_text(where, str::copy_utf8(lib_string("%n >\n%s", user().own.number, shown.view()),
+                                        max_text));
     else if (shown)
         show_text(where, shown);
 }

@@ -81,6 +81,10 @@ TEST(dect_feature_codes, keep_a_handset_undisturbed) {
     feature_rig rig;
     EXPECT_EQ(rig.dial("*42#"), 5);
     EXPECT_EQ(rig.users().handsets().find(rig.ipei)->fc, "dnd-int,dnd-ext");
+    run_for(101);
+    const std::string shown = rig.kitchen.heard();
+    EXPECT_TRUE(str::contains(shown, "txt=\"10 ")) << shown;
+    EXPECT_FALSE(str::contains(shown, "NULL")) << shown;
     const fake_call_ptr refused = rig.call_handset();
     EXPECT_EQ(refused->cause(), cause_user_busy);
     EXPECT_FALSE(rig.ringing_at(rig.kitchen));
