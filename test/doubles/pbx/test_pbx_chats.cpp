@@ -108,10 +108,11 @@ void test_create_im_session(pbx_user& user, const script_element& command) {
     const std::optional<sig_party> target = test_read_target(command);
     if (!target || !command.has("ep"))
         return;
+    const bool refused = text(command.attribute("ret")) == "null";
     auto ep = std::make_unique<test_pbx_im_session_ep>(command.attribute("ep"));
     if (!ep->call(user, *target))
         return;
-    if (text(command.attribute("ret")) == "null")
+    if (refused)
         fail("create_im_session: wrong return");
     ep.release(); // the script deletes it
 }
