@@ -8,6 +8,7 @@ http_response_head::http_response_head(std::string_view text) {
     text = str::trim(text); // the end of a part, or of the last chunk, may stand in front
     std::string_view first = str::take_line(text);
     const std::string_view version = str::take_word(first);
+    closes = str::equal_nocase(version, "HTTP/1.0"); // unless it says otherwise
     if (const std::string_view code = str::take_word(first);
         !code.empty() && !version.starts_with("--"))
         status = str::to_int(code, 10);
@@ -29,7 +30,8 @@ void http_response_head::read_line(std::string_view line) {
     else if (is("Transfer-Encoding"))
         chunked |= str::equal_nocase(word, "chunked");
     else if (is("Connection") || is("Proxy-Connection"))
-        closes |= str::equal_nocase(word, "close");
+        closes =
+            str::equal_nocase(word, "close") || (closes && !str::equal_nocase(word, "keep-alive"));
     else if (is("WWW-Authenticate"))
         challenges.emplace_back(value);
     else if (is("Location"))

@@ -43,7 +43,7 @@ void tftp_get::serial_event(serial*, event& e) {
 }
 
 void tftp_get::serial_timeout(context_t) {
-    if (awaited_ == awaited::nothing)
+    if (awaited_ == awaited::nothing || waits_for_user_)
         return;
     if (repeats_++ >= repeat_limit_)
         return fail(501);

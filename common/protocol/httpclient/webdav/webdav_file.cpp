@@ -14,7 +14,6 @@ public:
 private:
     enum class operation : uint8_t { none, probe, check_folder, read, write, close };
     static constexpr uint32_t max_read = 102400;
-    static constexpr int unreachable = 502; // the client's own status
 
     bool is_busy() const override { return operation_ != operation::none; }
 
@@ -109,13 +108,13 @@ private:
                 status == 207,
                 result_of(status, {{405, success}, {404, not_found}, {401, auth_required}}));
         case operation::read:
-            if (status == unreachable) {
+            if (status != 200 && status != 206 && status != 416) { // 416: behind the end
                 break_off();
                 return false;
             }
             unwanted_ = status == 200 ? position_ : 0; // a server need not know ranges
             whole_file_ = status == 200;
-            return wait_if(status == 200 || status == 206, error);
+            return wait_if(status != 416, error);
         case operation::none:
         case operation::write:
         case operation::close:

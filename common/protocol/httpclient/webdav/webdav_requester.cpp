@@ -77,8 +77,11 @@ void webdav_requester::status(url_context context, bool, int status, int content
 
 void webdav_requester::recv_data(url_context context, packet data) {
     note("recv_data(0x%X) len=%u", context, data.length());
-    if (!is_current(context))
+    if (!is_current(context)) {
+        if (data) // else the connection would stay, and not hear that the server closes
+            client_->recv_next(context);
         return;
+    }
     if (!data) {
         running_ = false;
         return body_ended(answered_ && missing_ <= 0);
