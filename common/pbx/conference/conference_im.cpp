@@ -59,13 +59,6 @@ private:
         return "Unknown";
     }
 
-    // SIP phones sign with the user part of their address.
-    bool is_own_name(std::string_view sender) const {
-        return sender == name() ||
-               (!sender.empty() && (!str::utf8_casecmp(sender, address_.h323.utf8()) ||
-                                    sender == address_.number.digits()));
-    }
-
     void im_state_changed(pbx_im_session&, im_state state) override {
         if (retired())
             return;
@@ -81,7 +74,8 @@ private:
 
     void im_recv(const fty_event_im_message& message) override {
         trace(summary("recv", message));
-        if (message.sender.view() != "ROOM" && is_own_name(message.sender.view()))
+        const std::string_view sender = message.sender.view();
+        if (sender != "ROOM" && (sender == name() || is_signed_by_address(message, address_)))
             room_.relay(*this, message);
     }
 

@@ -287,12 +287,10 @@ void pbx_client_im_session::receive(const party& from, const fty_event_im_messag
             .add_xml(sound_xml(message.participants));
         session_.queue_notification(notice.to_packet());
     }
-    // What he passes on for others goes no further. SIP phones sign with the user part of their
-    // address.
+    // What he passes on for others goes no further.
     const endpoint_addr& remote = from.remote();
-    const bool by_address = !sender.empty() && (!str::utf8_casecmp(sender, remote.h323.utf8()) ||
-                                                sender == remote.number.digits());
-    if (sender != own_name() && (remote.dn == sender || remote.cn == sender || by_address))
+    if (sender != own_name() &&
+        (remote.dn == sender || remote.cn == sender || is_signed_by_address(message, remote)))
         send_to_all({.sender = message.sender,
                      .subject = message.subject,
                      .message = message.message,
