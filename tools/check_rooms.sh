@@ -25,14 +25,19 @@ protocol/remote_media protocol/soap/
 protocol/sip       protocol/ntlm/
 '
 
-# Rooms that are built in layers: their folders, the lowest first. Each may include only those before
-# it; folders joined by + know each other. What a low class needs of the higher ones is a function
-# that stands there.
+# Rooms that are built in layers: their folders, the lowest first, where . stands for the files beside
+# them. Each may include only those before it; folders joined by + know each other. What a low class
+# needs of the higher ones is a function that stands there.
 layers='
 protocol/sip  message body transaction+transport provider subscription interface endpoint dialog negotiation+call session service module
 '
 
-grep -rn '^#include "' common | rooms=$rooms layers=$layers awk -F '[:"]' '
+# What runs against these layers all the same: a room, a file in it, and the headers. Turn an include
+# round rather than add one here.
+exceptions='
+'
+
+grep -rn '^#include "' common | rooms=$rooms layers=$layers exceptions=$exceptions awk -F '[:"]' '
 function begins(text, start) {
     if (sub(/\*$/, "", start))
         return index(text, start) == 1 && !index(substr(text, length(start) + 1), "/")
@@ -60,14 +65,21 @@ function may_include(file, header,    r, n, i, word) {
     return 0
 }
 
-# 0 for a file of a room without layers, or one beside them.
+# Of the innermost folder that has one; 0 outside all layers.
 function height_of(path) {
-    sub(/[^\/]*$/, "", path)
-    return height[path] + 0
+    while (sub(/[^\/]*\/?$/, "", path) && path != "")
+        if (path in height)
+            return height[path]
+    return 0
 }
 
 function climbs(file, header) {
-    return begins(header, own_room(file)) && height_of(file) && height_of(header) > height_of(file)
+    if (!begins(header, own_room(file)) || !height_of(file) || height_of(header) <= height_of(file))
+        return 0
+    if (!((file, header) in excepted))
+        return 1
+    excepted[file, header] = "used"
+    return 0
 }
 
 BEGIN {
@@ -76,7 +88,19 @@ BEGIN {
     for (r = 1; r <= count; ++r)
         for (i = split(layered[r], word, " "); i > 1; --i)
             for (n = split(word[i], folder, "+"); n; --n)
-                height["common/" word[1] "/" folder[n] "/"] = i
+                height["common/" word[1] "/" (folder[n] == "." ? "" : folder[n] "/")] = i
+    count = split(ENVIRON["exceptions"], listed, "\n")
+    for (r = 1; r <= count; ++r)
+        for (i = split(listed[r], word, " "); i > 2; --i)
+            excepted["common/" word[1] "/" word[2], "common/" word[1] "/" word[i]] = "unused"
 }
 !may_include($1, $4) || climbs($1, $4) { print $1 ":" $2 ": may not include " $4; wrong = 1 }
-END { exit wrong || !NR }'
+END {
+    for (pair in excepted)
+        if (excepted[pair] == "unused") {
+            split(pair, path, SUBSEP)
+            print "tools/check_rooms.sh: no longer needed: " path[1] " -> " path[2]
+            wrong = 1
+        }
+    exit wrong || !NR
+}'
