@@ -4,21 +4,23 @@
 //     USERS-MODULE dectmaster MASTER RADIO-PROVIDER MEMBER TEST-CALLS IP AIRSYNC DIRECTORY-SERVER
 //         DIRECTORY [/OPTION ...]
 //
-// It is a sub-object of the module `dectusers`, whose database it follows. The map of this room:
-//     .               the options, the role and its changes, alarms, statistics; what the parts see
-//                     of each other (master_context.h), and others of the master (dectmaster_if.h);
-//                     the link to the user database
-//     admin/          the commands of the administration
-//     form/           the configuration page
+// It is a sub-object of the module `dectusers`, whose database it follows. The map of this room,
+// the lowest first:
+//     context/        the options, the role, alarms, statistics; how the parts find each other
+//     interface/      what the feature codes see of the master, of a call and of its legs
 //     radios/         the radios, their gatekeepers, admission and messages; broadcast
 //                     registrations
+//     peers/          standby masters, the mirror, and the mobility master above several systems
 //     handsets/       the handsets' endpoints at the PBX, locations, cipher keys and idle displays
-//     call/           calls between the PBX and the radios
+//     trunks/         trunk mode: all handsets behind a few registrations, and their supervision
 //     handover/       calls that move to another radio
 //     system_call/    codes, emergency and test calls, which the master serves itself
+//     call/           calls between the PBX and the radios
 //     feature_codes/  the sub-object `dectfty`, which stands between handset and PBX
-//     trunks/         trunk mode: all handsets behind a few registrations, and their supervision
-//     peers/          standby masters, the mirror, and the mobility master above several systems
+//     form/           the configuration page
+//     admin/          the commands of the administration
+//     .               the master itself, the change of its role, and the way of each notice and
+//                     question to the part that it concerns
 #pragma once
 
 #include "common/dect/master/admin/master_commands.h"
@@ -26,7 +28,10 @@
 #include "common/dect/master/call/master_call_table.h"
 #include "common/dect/master/call/offered_calls.h"
 #include "common/dect/master/call/paging.h"
-#include "common/dect/master/directory_state.h"
+#include "common/dect/master/context/directory_state.h"
+#include "common/dect/master/context/master_context.h"
+#include "common/dect/master/context/master_statistics.h"
+#include "common/dect/master/context/role_change.h"
 #include "common/dect/master/form/master_form.h"
 #include "common/dect/master/handover/handover_table.h"
 #include "common/dect/master/handsets/cki_reservations.h"
@@ -34,9 +39,8 @@
 #include "common/dect/master/handsets/handset_requests.h"
 #include "common/dect/master/handsets/idle_displays.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/handsets/registration_supervision.h"
 #include "common/dect/master/master_services.h"
-#include "common/dect/master/master_statistics.h"
 #include "common/dect/master/peers/mirror_link.h"
 #include "common/dect/master/peers/mobility_link.h"
 #include "common/dect/master/peers/standby_link.h"
@@ -45,8 +49,6 @@
 #include "common/dect/master/radios/radio_gatekeeper.h"
 #include "common/dect/master/radios/radio_supervision.h"
 #include "common/dect/master/radios/radio_table.h"
-#include "common/dect/master/registration_supervision.h"
-#include "common/dect/master/role_change.h"
 #include "common/dect/master/system_call/system_calls.h"
 #include "common/dect/master/trunks/registration_pace.h"
 #include "common/dect/master/trunks/trunk_table.h"

@@ -2,12 +2,12 @@
 
 #include "common/dect/master/call/master_call_table.h"
 #include "common/dect/master/call/paging.h"
+#include "common/dect/master/context/master_context.h"
+#include "common/dect/master/context/role_change.h"
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/idle_displays.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/radio_table.h"
-#include "common/dect/master/role_change.h"
 #include "common/dect/master/trunks/trunk_table.h"
 
 namespace tarv_os {

@@ -1,7 +1,7 @@
 // The master as the other objects of its system see it.
 #pragma once
 
-#include "common/dect/master/dectmaster_if.h"
+#include "common/dect/master/interface/dectmaster_if.h"
 
 namespace tarv_os {
 

@@ -1,7 +1,7 @@
-#include "common/dect/master/role_change.h"
+#include "common/dect/master/context/role_change.h"
 
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/peers/mobility_link.h"
 #include "common/dect/master/peers/standby_masters.h"
 #include "common/dect/master/radios/broadcast_gatekeeper.h"

@@ -1,16 +1,16 @@
 #include "common/dect/master/users_link.h"
 
+#include "common/dect/master/context/master_context.h"
+#include "common/dect/master/context/role_change.h"
 #include "common/dect/master/handsets/endpoint_xml.h"
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/peers/mirror_link.h"
 #include "common/dect/master/peers/mobility_link.h"
 #include "common/dect/master/peers/standby_link.h"
 #include "common/dect/master/radios/broadcast_gatekeeper.h"
 #include "common/dect/master/radios/radio_gatekeeper.h"
 #include "common/dect/master/radios/radio_table.h"
-#include "common/dect/master/role_change.h"
 #include "common/dect/master/trunks/trunk_table.h"
 
 namespace tarv_os {

@@ -1,10 +1,10 @@
 #include "common/dect/master/admin/master_commands.h"
 
 #include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/context/master_context.h"
+#include "common/dect/master/context/master_statistics.h"
 #include "common/dect/master/handsets/endpoint_xml.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
-#include "common/dect/master/master_statistics.h"
 #include "common/dect/master/radios/broadcast_gatekeeper.h"
 #include "common/dect/master/radios/radio_gatekeeper.h"
 #include "common/dect/master/radios/radio_table.h"

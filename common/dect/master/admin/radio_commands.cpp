@@ -1,5 +1,5 @@
 #include "common/dect/master/admin/master_commands.h"
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/peers/mirror_link.h"
 #include "common/dect/master/peers/standby_masters.h"
 #include "common/dect/master/radios/radio_supervision.h"

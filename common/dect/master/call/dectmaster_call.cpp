@@ -1,7 +1,7 @@
 #include "common/dect/master/call/dectmaster_call.h"
 
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/radio_table.h"
 #include "common/dect/master/trunks/trunk_table.h"
 

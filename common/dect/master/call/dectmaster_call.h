@@ -1,10 +1,10 @@
 // Joins a call of the PBX with the handset's call on the radios.
 #pragma once
 
-#include "common/dect/master/call/dectmaster_call_if.h"
 #include "common/dect/master/call/handset_dialling.h"
 #include "common/dect/master/call/master_call_media.h"
 #include "common/dect/master/call/master_call_record.h"
+#include "common/dect/master/interface/dectmaster_call_if.h"
 
 namespace tarv_os {
 

@@ -2,8 +2,8 @@
 
 #include "common/dect/dect_text.h"
 #include "common/dect/master/call/call_event_rules.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/handset_locations.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/trunks/trunk_table.h"
 #include "common/voip/ph_event.h"
 

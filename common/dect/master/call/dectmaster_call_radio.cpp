@@ -1,7 +1,7 @@
 #include "common/dect/master/call/call_event_rules.h"
 #include "common/dect/master/call/dectmaster_call.h"
 #include "common/dect/master/call/paging.h"
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {

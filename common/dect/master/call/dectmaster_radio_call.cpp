@@ -2,8 +2,8 @@
 
 #include "common/dect/dect_registration.h"
 #include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/dectmaster_ep.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/radio_table.h"
 #include "common/voip/ph_event.h"
 

@@ -1,7 +1,7 @@
 // The master's end of one call towards one radio.
 #pragma once
 
-#include "common/dect/master/call/dectmaster_call_if.h"
+#include "common/dect/master/interface/dectmaster_call_if.h"
 #include "common/dect/master/radios/dectmaster_reg.h"
 #include "common/os/part_timer.h"
 #include "common/voip/call_end.h"

@@ -1,6 +1,6 @@
 #include "common/dect/master/call/handset_dialling.h"
 
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {

@@ -3,9 +3,9 @@
 #include "common/dect/dectuser_if.h"
 #include "common/dect/master/call/dectmaster_call.h"
 #include "common/dect/master/call/paging.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/radio_table.h"
 #include "common/dect/master/trunks/trunk_table.h"
 

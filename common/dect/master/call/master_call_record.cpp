@@ -1,8 +1,8 @@
 #include "common/dect/master/call/master_call_record.h"
 
-#include "common/dect/master/call/dectmaster_call_if.h"
+#include "common/dect/master/context/master_statistics.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_statistics.h"
+#include "common/dect/master/interface/dectmaster_call_if.h"
 #include "common/os/kernel.h"
 
 namespace tarv_os {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/master/call/master_call_table.h"
-#include "common/dect/master/master_report.h"
+#include "common/dect/master/context/master_report.h"
 #include "common/voip/endpoint_addr.h"
 
 namespace tarv_os {

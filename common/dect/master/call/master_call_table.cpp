@@ -2,8 +2,8 @@
 
 #include "common/dect/master/call/dectmaster_call.h"
 #include "common/dect/master/call/dectmaster_radio_call.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/dectmaster_ep.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/radio_table.h"
 
 namespace tarv_os {

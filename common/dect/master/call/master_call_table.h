@@ -1,7 +1,7 @@
 // Owns the master calls and their legs at the radios.
 #pragma once
 
-#include "common/dect/master/call/dectmaster_call_if.h"
+#include "common/dect/master/interface/dectmaster_call_if.h"
 #include "common/lib/document/xml.h"
 #include "common/voip/call_end.h"
 

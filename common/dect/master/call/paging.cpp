@@ -2,9 +2,9 @@
 
 #include "common/dect/master/call/call_event_rules.h"
 #include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/broadcast_gatekeeper.h"
 #include "common/dect/master/radios/radio_table.h"
 #include "common/voip/fty_event.h"

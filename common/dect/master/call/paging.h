@@ -1,7 +1,7 @@
 // Offers a call to the radios where a handset is, or to all of them. Broadcasts take turns.
 #pragma once
 
-#include "common/dect/master/call/dectmaster_call_if.h"
+#include "common/dect/master/interface/dectmaster_call_if.h"
 #include "common/lib/list.h"
 #include "common/os/part_timer.h"
 

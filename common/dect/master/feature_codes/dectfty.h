@@ -6,7 +6,7 @@
 // engine (common/feature_codes), and in each call one of the engine's calls.
 #pragma once
 
-#include "common/dect/master/dectmaster_if.h"
+#include "common/dect/master/interface/dectmaster_if.h"
 #include "common/feature_codes/dtmffty_cfg.h"
 #include "common/lib/list.h"
 #include "common/os/config.h"

@@ -2,10 +2,10 @@
 // call, to the master call that leads to the PBX it is the selected leg.
 #pragma once
 
-#include "common/dect/master/call/dectmaster_call_if.h"
 #include "common/dect/master/feature_codes/crossed_offers.h"
 #include "common/dect/master/feature_codes/dectfty.h"
 #include "common/dect/master/feature_codes/dectfty_ep.h"
+#include "common/dect/master/interface/dectmaster_call_if.h"
 
 namespace tarv_os {
 

@@ -1,7 +1,7 @@
 #include "common/dect/master/handover/dectmaster_handover.h"
 
 #include "common/dect/dect_registration.h"
-#include "common/dect/master/master_statistics.h"
+#include "common/dect/master/context/master_statistics.h"
 #include "common/dect/master/radios/dectmaster_reg.h"
 #include "common/voip/media/channels.h"
 #include "common/voip/ph_event.h"

@@ -2,7 +2,7 @@
 // holds the call, for as long as the two talk about it.
 #pragma once
 
-#include "common/dect/master/master_report.h"
+#include "common/dect/master/context/master_report.h"
 #include "common/voip/call_end.h"
 
 namespace tarv_os {

@@ -1,6 +1,6 @@
 #include "common/dect/master/handsets/cki_reservations.h"
 
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/lib/str.h"
 #include "common/os/part_timer.h"
 

@@ -1,9 +1,9 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
 
 #include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/handset_locations.h"
-#include "common/dect/master/master_context.h"
-#include "common/dect/master/registration_supervision.h"
+#include "common/dect/master/handsets/registration_supervision.h"
 
 namespace tarv_os {
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "common/dect/dectendpoint.h"
-#include "common/dect/master/call/leg_offer.h"
 #include "common/dect/master/handsets/pbx_link.h"
+#include "common/dect/master/interface/leg_offer.h"
 #include "common/lib/document/xml.h"
 #include "common/lib/list.h"
 #include "common/lib/observer_list.h"

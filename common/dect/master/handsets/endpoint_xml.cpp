@@ -1,9 +1,9 @@
 #include "common/dect/master/handsets/endpoint_xml.h"
 
 #include "common/dect/dectuser_if.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/dect/master/handsets/handset_locations.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/radio_table.h"
 
 namespace tarv_os {

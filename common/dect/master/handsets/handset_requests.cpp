@@ -1,7 +1,7 @@
 #include "common/dect/master/handsets/handset_requests.h"
 
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/cki_reservations.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/peers/mobility_link.h"
 #include "common/dect/master/radios/radio_table.h"
 

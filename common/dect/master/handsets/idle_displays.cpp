@@ -1,9 +1,9 @@
 #include "common/dect/master/handsets/idle_displays.h"
 
 #include "common/dect/dect_text.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/radios/radio_table.h"
 #include "common/os/part_timer.h"
 

@@ -1,15 +1,15 @@
 #include "common/dect/master/handsets/master_endpoints.h"
 
 #include "common/dect/master/call/incoming_calls.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/gk_dummy_call.h"
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/idle_displays.h"
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/handsets/registration_supervision.h"
 #include "common/dect/master/peers/mobility_link.h"
 #include "common/dect/master/peers/standby_masters.h"
 #include "common/dect/master/radios/radio_gatekeeper.h"
 #include "common/dect/master/radios/radio_supervision.h"
-#include "common/dect/master/registration_supervision.h"
 #include "common/dect/master/trunks/trunk_operations.h"
 #include "common/dect/master/trunks/trunk_table.h"
 

@@ -2,8 +2,8 @@
 // follow the user database.
 #pragma once
 
-#include "common/dect/master/dectmaster_if.h"
 #include "common/dect/master/handsets/dectmaster_ep.h"
+#include "common/dect/master/interface/dectmaster_if.h"
 
 #include <map>
 

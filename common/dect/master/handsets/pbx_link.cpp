@@ -1,7 +1,7 @@
 #include "common/dect/master/handsets/pbx_link.h"
 
 #include "common/dect/dectuser_if.h"
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {

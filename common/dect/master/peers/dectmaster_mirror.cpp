@@ -1,9 +1,9 @@
 #include "common/dect/master/peers/dectmaster_mirror.h"
 
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
+#include "common/dect/master/context/role_change.h"
 #include "common/dect/master/peers/mobility_link.h"
 #include "common/dect/master/peers/standby_masters.h"
-#include "common/dect/master/role_change.h"
 #include "common/lib/str.h"
 #include "common/os/kernel.h"
 #include "common/os/vars.h"

@@ -1,7 +1,7 @@
 #include "common/dect/master/peers/dectmaster_mmreg.h"
 
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/handset_locations.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/peers/mobility_link.h"
 #include "common/dect/master/peers/standby_masters.h"
 #include "common/dect/master/radios/radio_table.h"

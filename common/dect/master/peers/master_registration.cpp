@@ -1,6 +1,6 @@
 #include "common/dect/master/peers/master_registration.h"
 
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {

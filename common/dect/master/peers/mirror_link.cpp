@@ -1,6 +1,6 @@
 #include "common/dect/master/peers/mirror_link.h"
 
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/peers/dectmaster_mirror.h"
 
 namespace tarv_os {

@@ -1,8 +1,8 @@
 #include "common/dect/master/peers/standby_link.h"
 
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
+#include "common/dect/master/context/role_change.h"
 #include "common/dect/master/peers/standby_masters.h"
-#include "common/dect/master/role_change.h"
 #include "common/lib/str.h"
 
 namespace tarv_os {

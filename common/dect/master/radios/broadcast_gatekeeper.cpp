@@ -1,6 +1,6 @@
 #include "common/dect/master/radios/broadcast_gatekeeper.h"
 
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/radios/dectmaster_bc.h"
 
 namespace tarv_os {

@@ -1,7 +1,7 @@
 #include "common/dect/master/radios/dectmaster_bc.h"
 
 #include "common/dect/dect_registration.h"
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/protocol/dect_message.h"
 #include "common/lib/str.h"
 

@@ -1,5 +1,5 @@
 // What the master tells its radios.
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/peers/standby_link.h"
 #include "common/dect/master/peers/standby_masters.h"
 #include "common/dect/master/radios/radio_gatekeeper.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/dect_registration.h"
-#include "common/dect/master/master_options.h"
+#include "common/dect/master/context/master_options.h"
 
 namespace tarv_os {
 

@@ -1,7 +1,7 @@
 #include "common/dect/master/radios/radio_gatekeeper.h"
 
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/peers/standby_masters.h"
 #include "common/dect/master/radios/radio_supervision.h"
 #include "common/dect/master/radios/radio_table.h"

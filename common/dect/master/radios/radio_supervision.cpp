@@ -1,6 +1,6 @@
 #include "common/dect/master/radios/radio_supervision.h"
 
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/radios/radio_table.h"
 
 namespace tarv_os {

@@ -1,7 +1,7 @@
 // Reports the radios that should be registered and aren't, and the limit of their number.
 #pragma once
 
-#include "common/dect/master/master_log.h"
+#include "common/dect/master/context/master_log.h"
 #include "common/os/part_timer.h"
 
 #include <map>

@@ -1,8 +1,7 @@
 #include "common/dect/master/radios/radio_table.h"
 
-#include "common/dect/master/call/master_call_table.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/handset_locations.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/peers/standby_masters.h"
 #include "common/dect/master/radios/broadcast_gatekeeper.h"
 #include "common/dect/master/radios/radio_gatekeeper.h"

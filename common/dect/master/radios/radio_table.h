@@ -2,7 +2,7 @@
 // names, and the messages that go to them.
 #pragma once
 
-#include "common/dect/master/dectmaster_if.h"
+#include "common/dect/master/interface/dectmaster_if.h"
 #include "common/dect/master/radios/dectmaster_reg.h"
 #include "common/dect/protocol/dect_message.h"
 

@@ -2,8 +2,8 @@
 // emergency registration or with the test calls of a deployment.
 #pragma once
 
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/dectmaster_ep.h"
-#include "common/dect/master/master_context.h"
 
 namespace tarv_os {
 

@@ -1,7 +1,7 @@
 #include "common/dect/master/trunks/registration_pace.h"
 
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
 
 namespace tarv_os {
 

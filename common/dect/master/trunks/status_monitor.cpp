@@ -1,7 +1,7 @@
 #include "common/dect/master/trunks/status_monitor.h"
 
 #include "common/dect/master/call/master_call_table.h"
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/trunks/trunk_table.h"
 
 namespace tarv_os {

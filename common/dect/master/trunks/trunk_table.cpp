@@ -1,8 +1,8 @@
 #include "common/dect/master/trunks/trunk_table.h"
 
+#include "common/dect/master/context/master_context.h"
+#include "common/dect/master/context/role_change.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
-#include "common/dect/master/role_change.h"
 #include "common/dect/master/trunks/registration_pace.h"
 #include "common/dect/master/trunks/trunk_operations.h"
 

@@ -1,4 +1,4 @@
-#include "common/dect/master/master_role.h"
+#include "common/dect/master/context/master_role.h"
 
 #include "common/lib/command_line.h"
 #include "test/unit/no_script.h"

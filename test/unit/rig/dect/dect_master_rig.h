@@ -12,7 +12,7 @@
 
 #include "common/dect/dect_registration.h"
 #include "common/dect/dectusers_if.h"
-#include "common/dect/master/dectmaster_if.h"
+#include "common/dect/master/interface/dectmaster_if.h"
 #include "common/os/modular.h"
 #include "common/protocol/ldap/ldap_event.h"
 #include "test/unit/rig/fake_stack.h"

@@ -1,7 +1,7 @@
 // What the master is to its system, and what it may therefore do.
 #pragma once
 
-#include "common/dect/master/master_options.h"
+#include "common/dect/master/context/master_options.h"
 
 namespace tarv_os {
 

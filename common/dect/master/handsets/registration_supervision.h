@@ -1,7 +1,7 @@
 // Watches whether the handsets' registrations at the PBX stand.
 #pragma once
 
-#include "common/dect/master/master_log.h"
+#include "common/dect/master/context/master_log.h"
 #include "common/os/part_timer.h"
 
 namespace tarv_os {

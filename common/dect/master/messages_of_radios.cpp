@@ -1,8 +1,8 @@
 // What radios and standby masters tell the master: each message goes to the part that it concerns.
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/handset_requests.h"
 #include "common/dect/master/handsets/master_endpoints.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/peers/standby_masters.h"
 #include "common/dect/master/radios/radio_gatekeeper.h"
 #include "common/dect/master/radios/radio_table.h"

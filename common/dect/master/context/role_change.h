@@ -1,7 +1,8 @@
-// A standby or a mirror takes over from the active master, and steps back.
+// A standby or a mirror takes over from the active master, and steps back. What that takes concerns
+// all parts, and stands above them.
 #pragma once
 
-#include "common/dect/master/master_role.h"
+#include "common/dect/master/context/master_role.h"
 
 namespace tarv_os {
 

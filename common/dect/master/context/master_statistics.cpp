@@ -1,4 +1,4 @@
-#include "common/dect/master/master_statistics.h"
+#include "common/dect/master/context/master_statistics.h"
 
 #include "common/os/kernel.h"
 

@@ -1,4 +1,4 @@
-#include "common/dect/master/master_options.h"
+#include "common/dect/master/context/master_options.h"
 
 #include "common/lib/str.h"
 

@@ -1,4 +1,4 @@
-#include "common/dect/master/master_log.h"
+#include "common/dect/master/context/master_log.h"
 
 #include "common/os/module.h"
 

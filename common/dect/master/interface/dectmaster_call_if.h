@@ -2,7 +2,7 @@
 // and its legs, which have radios behind them. The feature codes stand between the two with both.
 #pragma once
 
-#include "common/dect/master/call/leg_offer.h"
+#include "common/dect/master/interface/leg_offer.h"
 
 namespace tarv_os {
 

@@ -1,8 +1,8 @@
 // In trunk mode an endpoint has no registration of its own: it uses that of a trunk, over which it
 // tells the PBX where the handset is.
+#include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/dect/master/handsets/idle_displays.h"
-#include "common/dect/master/master_context.h"
 #include "common/dect/master/trunks/registration_pace.h"
 #include "common/dect/master/trunks/trunk_operations.h"
 #include "common/dect/master/trunks/trunk_table.h"

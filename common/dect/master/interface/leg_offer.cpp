@@ -1,4 +1,4 @@
-#include "common/dect/master/call/dectmaster_call_if.h"
+#include "common/dect/master/interface/dectmaster_call_if.h"
 
 #include <algorithm>
 

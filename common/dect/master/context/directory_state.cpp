@@ -1,4 +1,4 @@
-#include "common/dect/master/directory_state.h"
+#include "common/dect/master/context/directory_state.h"
 
 namespace tarv_os {
 

@@ -2,10 +2,10 @@
 #pragma once
 
 #include "common/dect/dectusers_if.h"
-#include "common/dect/master/directory_state.h"
-#include "common/dect/master/master_log.h"
-#include "common/dect/master/master_options.h"
-#include "common/dect/master/master_role.h"
+#include "common/dect/master/context/directory_state.h"
+#include "common/dect/master/context/master_log.h"
+#include "common/dect/master/context/master_options.h"
+#include "common/dect/master/context/master_role.h"
 #include "common/lib/ip_addr.h"
 #include "common/os/serial_ptr.h"
 #include "common/voip/signaling.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/call_report.h"
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 
 namespace tarv_os {
 

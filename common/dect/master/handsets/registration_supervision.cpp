@@ -1,6 +1,6 @@
-#include "common/dect/master/registration_supervision.h"
+#include "common/dect/master/handsets/registration_supervision.h"
 
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 
 namespace tarv_os {
 

@@ -1,4 +1,4 @@
-#include "common/dect/master/master_role.h"
+#include "common/dect/master/context/master_role.h"
 
 namespace tarv_os {
 

@@ -1,4 +1,4 @@
-#include "common/dect/master/master_context.h"
+#include "common/dect/master/context/master_context.h"
 
 #include "common/os/kernel.h"
 #include "common/protocol/inet/socket_event.h"
