@@ -1,17 +1,20 @@
-// The classes of the H.323 stack. Only these folders see bytes and ASN.1, and turn them into
-// values:
+// The classes of the H.323 stack. Its folders, the lowest first. Only the first three see bytes and
+// ASN.1, and turn them into values:
 //
 //     h225/        Q.931 messages with their user-user element, RAS messages, tokens
 //     h245/        control messages and the elements of fast start
 //     h450/        supplementary services, and the facility entity
 //
-// The others work on those values:
+// The others work on those values. A class that needs a higher folder is declared low, and the
+// functions in question stand there:
 //
-//     provider/    the module, its signalings, their listeners and connections
-//     call/        one call, its states and messages, and the object that the call logic holds
 //     channel/     the media of a call: fast start, the H.245 session, pause and resume
+//     provider/    what the others see of the module and its signalings: settings, listeners,
+//                  connections
 //     ras/         a signaling's registration at a gatekeeper, and what both sides of RAS share
 //     gatekeeper/  the endpoints that register here
+//     call/        one call, its states and messages, and the object that the call logic holds
+//     module/      makes and finds all others: the module, its signalings and their calls
 //
 // Who owns whom:
 //

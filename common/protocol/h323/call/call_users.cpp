@@ -1,4 +1,4 @@
-#include "common/protocol/h323/call/call_users.h"
+#include "common/protocol/h323/provider/call_users.h"
 
 #include "common/protocol/h323/call/h323_call_user.h"
 

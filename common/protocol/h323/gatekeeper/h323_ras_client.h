@@ -5,7 +5,7 @@
 #include "common/protocol/h323/gatekeeper/client_place.h"
 #include "common/protocol/h323/gatekeeper/client_vendor_data.h"
 #include "common/protocol/h323/gatekeeper/client_watch.h"
-#include "common/protocol/h323/ras/vendor_block.h"
+#include "common/protocol/h323/h225/vendor_block.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {

@@ -3,9 +3,9 @@
 #include "common/lib/str.h"
 #include "common/protocol/h323/gatekeeper/h323_gk_user.h"
 #include "common/protocol/h323/gatekeeper/h323_ras.h"
+#include "common/protocol/h323/h225/vendor_block.h"
 #include "common/protocol/h323/provider/h323.h"
 #include "common/protocol/h323/provider/h323_socket.h"
-#include "common/protocol/h323/ras/vendor_block.h"
 
 namespace tarv_os {
 

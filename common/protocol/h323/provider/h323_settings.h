@@ -3,7 +3,7 @@
 
 #include "common/lib/crypto/cipher.h"
 #include "common/protocol/h323/h225/user_user.h"
-#include "common/protocol/h323/ras/vendor_block.h"
+#include "common/protocol/h323/h225/vendor_block.h"
 #include "common/voip/signaling.h"
 #include "common/voip/voip_options.h"
 

@@ -4,7 +4,7 @@
 
 #include "common/lib/list.h"
 #include "common/os/timer.h"
-#include "common/protocol/h323/call/call_users.h"
+#include "common/protocol/h323/provider/call_users.h"
 #include "common/protocol/h323/provider/h323_calls.h"
 #include "common/protocol/h323/provider/h323_connections.h"
 #include "common/protocol/h323/provider/h323_listeners.h"

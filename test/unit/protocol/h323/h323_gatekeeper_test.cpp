@@ -1,5 +1,5 @@
 // The gatekeeper with endpoints that the test plays, and with several users.
-#include "common/protocol/h323/ras/vendor_block.h"
+#include "common/protocol/h323/h225/vendor_block.h"
 #include "common/protocol/h323/ras/vendor_channel.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 

@@ -1,5 +1,5 @@
 // An endpoint of the own make at its gatekeeper.
-#include "common/protocol/h323/ras/vendor_block.h"
+#include "common/protocol/h323/h225/vendor_block.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 #include "test/unit/rig/command_service.h"
 

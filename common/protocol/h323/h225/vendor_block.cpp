@@ -1,4 +1,4 @@
-#include "common/protocol/h323/ras/vendor_block.h"
+#include "common/protocol/h323/h225/vendor_block.h"
 
 namespace tarv_os {
 
