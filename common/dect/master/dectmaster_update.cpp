@@ -72,8 +72,10 @@ bool dectmaster::cmd(bool is_new, arguments args) {
         mirror_.release();
     else if (!is_new && options_.mode.changed())
         mirror_.activate();
-    if (options_.reg_system_password.changed())
+    if (options_.reg_system_password.changed()) {
         endpoints_.update_keys();
+        trunks_.update_keys();
+    }
     if (is_new || any_changed(options_.em_reg_name, options_.em_reg_number))
         endpoints_.rebuild_emergency();
     if (context_.trunk_mode() && context_.neighbours.trunks && !is_new &&

@@ -16,8 +16,10 @@
 namespace tarv_os {
 
 void users_link::admin_password_changed() {
-    if (master_.options.reg_system_password)
+    if (master_.options.reg_system_password) {
         master_.endpoints.update_keys();
+        master_.trunks.update_keys();
+    }
     master_.mirror.renew_access();
 }
 

@@ -101,7 +101,7 @@ private:
     void enter(ep_state next);
     void offer_registration_up(const ras_event_registration_up& up);
 
-    // ---- ep_trunk_mode.cpp
+    // ---- trunks/ep_trunk_mode.cpp
     bool take_trunk(); // the next one in use; false without any
     void registered_over_trunk();
 

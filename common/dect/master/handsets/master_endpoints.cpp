@@ -10,8 +10,6 @@
 #include "common/dect/master/peers/standby_masters.h"
 #include "common/dect/master/radios/radio_gatekeeper.h"
 #include "common/dect/master/radios/radio_supervision.h"
-#include "common/dect/master/trunks/trunk_operations.h"
-#include "common/dect/master/trunks/trunk_table.h"
 
 namespace tarv_os {
 
@@ -178,7 +176,6 @@ void master_endpoints::update_keys() {
         endpoint->update_key();
     if (emergency_)
         emergency_->update_key();
-    master_.trunks.update_keys();
 }
 
 void master_endpoints::rebuild_emergency() {
@@ -271,10 +268,7 @@ void master_endpoints::pbx_event(context_t context, serial* sender, event& e) {
     } else if (const auto* update = e.as<ras_event_registration_update>()) {
         at->registration_update(*update);
     } else if (at->what() == dectmaster_ep::serves::trunk) {
-        if (e.is<sig_event_rel, sig_event_status>())
-            master_.trunks.answer_received(at->pbx().stack());
-        else if (const auto* facility = e.as<sig_event_facility>())
-            facility_received(*at, *facility);
+        trunk_event(*at, e);
     }
 }
 
@@ -304,18 +298,6 @@ void master_endpoints::on_registration_down(dectmaster_ep& at,
     if (&at == emergency_.get())
         emergency_changed();
     master_.registrations.check_later();
-}
-
-// To the trunk itself, or to the handset of the number that it names.
-void master_endpoints::facility_received(dectmaster_ep& trunk, const sig_event_facility& e) {
-    dectmaster_ep* const to = e.cdpn.digit_count() ? find_number(e.cdpn.digits()) : &trunk;
-    if (!to)
-        return;
-    const trunk_operation told = read_trunk_operation(e);
-    if (told.asks_for_status)
-        master_.trunks.send_status(*to);
-    else if (told.messages)
-        to->monitors().tell(&dectmaster_ep_monitor::mwi_set, *told.messages);
 }
 
 // ---- Dummy calls

@@ -60,8 +60,11 @@ private:
     void emergency_changed();
     void on_registration_up(dectmaster_ep& at, const ras_event_registration_up& up);
     void on_registration_down(dectmaster_ep& at, const ras_event_registration_down& down);
-    void facility_received(dectmaster_ep& trunk, const sig_event_facility& e);
     void add_dummy_call(dectmaster_ep& registered);
+
+    // ---- trunks/ep_trunk_mode.cpp
+    void trunk_event(dectmaster_ep& trunk, event& e);
+    void facility_received(dectmaster_ep& trunk, const sig_event_facility& e);
 
     master_context& master_;
     context_t last_context_;

@@ -49,6 +49,7 @@ private:
     void on_unconfigured_registration(ras_event_registration& e);
     void on_unconfigured_unregistration(ras_event_unregistration& e);
 
+    // ---- messages_of_radios.cpp
     void standby_message(dectmaster_reg& standby, const dect_message& message);
     void radio_message(dectmaster_reg& radio, dect_message& message);
 

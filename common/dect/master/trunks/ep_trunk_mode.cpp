@@ -1,8 +1,8 @@
 // In trunk mode an endpoint has no registration of its own: it uses that of a trunk, over which it
 // tells the PBX where the handset is.
 #include "common/dect/master/context/master_context.h"
-#include "common/dect/master/handsets/dectmaster_ep.h"
 #include "common/dect/master/handsets/idle_displays.h"
+#include "common/dect/master/handsets/master_endpoints.h"
 #include "common/dect/master/trunks/registration_pace.h"
 #include "common/dect/master/trunks/trunk_operations.h"
 #include "common/dect/master/trunks/trunk_table.h"
@@ -55,6 +55,27 @@ void dectmaster_ep::send_location_registration(signaling* over) {
     master_.self.send(*on, location_registration(user() ? user()->address.number : party_number()));
     if (master_.options.pbx_kind() == pbx_type::wex)
         master_.pace.sent();
+}
+
+// ---- What the PBX says on a trunk
+
+void master_endpoints::trunk_event(dectmaster_ep& trunk, event& e) {
+    if (e.is<sig_event_rel, sig_event_status>())
+        master_.trunks.answer_received(trunk.pbx().stack());
+    else if (const auto* facility = e.as<sig_event_facility>())
+        facility_received(trunk, *facility);
+}
+
+// To the trunk itself, or to the handset of the number that it names.
+void master_endpoints::facility_received(dectmaster_ep& trunk, const sig_event_facility& e) {
+    dectmaster_ep* const to = e.cdpn.digit_count() ? find_number(e.cdpn.digits()) : &trunk;
+    if (!to)
+        return;
+    const trunk_operation told = read_trunk_operation(e);
+    if (told.asks_for_status)
+        master_.trunks.send_status(*to);
+    else if (told.messages)
+        to->monitors().tell(&dectmaster_ep_monitor::mwi_set, *told.messages);
 }
 
 } // namespace tarv_os

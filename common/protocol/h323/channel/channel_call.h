@@ -4,42 +4,12 @@
 #include "common/lib/crypto/cipher.h"
 #include "common/os/kernel.h"
 #include "common/protocol/h323/channel/h245_backlog.h"
+#include "common/protocol/h323/h225/media_message.h"
 #include "common/voip/sig_event.h"
 
 namespace tarv_os {
 
 class socket_provider;
-
-// The bits of extended fast connect (H.460.6).
-namespace efc {
-enum : uint8_t {
-    selection = 0,
-    proposal = 1,
-    close = 2,
-    request = 4,
-    feature = 14, // what one who has it announces
-};
-}
-
-// What a Q.931 message says about media, in either direction. Zero and empty are absent.
-struct h323_media_message {
-    packet_list fast_start;
-    bool fast_connect_refused = false;
-    uint8_t efc_command = efc::selection; // in the generic data
-    uint8_t efc_features = 0;             // in the lists of features
-    bool replaces_features = false;       // replacementFeatureSet
-    ip_addr h245_addr;
-    uint16_t h245_port = 0;
-
-    // Only in what is sent.
-    bool symmetric_operation = false;
-
-    // Only in what is received.
-    enum class carrier : uint8_t { other, connect, facility };
-    carrier in = carrier::other;
-    bool tunneling = false;
-    packet_list h245; // h245Control
-};
 
 // What protects the media keys of a call on their way.
 struct h323_key_protection {

@@ -1,10 +1,11 @@
 // The user-user element of a call's messages, as plain values.
 #pragma once
 
-#include "common/protocol/h323/channel/channel_call.h"
 #include "common/protocol/h323/h225/endpoint_description.h"
 #include "common/protocol/h323/h225/h235_token.h"
+#include "common/protocol/h323/h225/media_message.h"
 #include "common/protocol/h323/transport_address.h"
+#include "common/voip/sig_event.h"
 
 namespace tarv_os {
 

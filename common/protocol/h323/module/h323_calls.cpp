@@ -61,6 +61,17 @@ std::vector<serial_ptr<h323_call>> h323_calls::all() const {
     return found;
 }
 
+void h323_calls::unregistered() {
+    for (h323_call* call : all())
+        call->handle(sig_event_unreg{});
+}
+
+void h323_calls::disengage(const guid& conference_id) {
+    for (h323_call* call : all())
+        if (!call->has_ended() && call->data().conference_id == conference_id)
+            return owner_.send(*call, sig_event_disc{});
+}
+
 // A call is looked for on its own connection only: nobody else may answer or release it.
 void h323_calls::receive(h323_socket& connection, const packet& octets) {
     std::optional<q931_message> message = q931_message::parse(octets);

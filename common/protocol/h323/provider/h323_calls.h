@@ -1,6 +1,7 @@
 // The calls of one signaling, and the way of received messages to them.
 #pragma once
 
+#include "common/lib/identifiers.h"
 #include "common/lib/list.h"
 #include "common/lib/packet.h"
 #include "common/os/serial_ptr.h"
@@ -29,9 +30,14 @@ public:
     void remove(h323_call& call);
 
     std::pair<size_t, size_t> in_progress() const { return {incoming_, outgoing_}; }
-    std::vector<serial_ptr<h323_call>> all() const;
+
+    // ---- The gatekeeper has ended the registration, or a call.
+
+    void unregistered();
+    void disengage(const guid& conference_id);
 
 private:
+    std::vector<serial_ptr<h323_call>> all() const;
     std::optional<q931_reference> free_reference();
     h323_call& add(std::unique_ptr<h323_call> call);
     void receive_without_call(h323_socket& connection, const q931_message& facility);

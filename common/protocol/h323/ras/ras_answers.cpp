@@ -1,5 +1,4 @@
 // What an endpoint receives from its gatekeeper: answers, and requests of the gatekeeper's own.
-#include "common/protocol/h323/call/h323_call.h"
 #include "common/protocol/h323/provider/h323.h"
 #include "common/protocol/h323/provider/h323_signaling.h"
 #include "common/protocol/h323/ras/ras_endpoint.h"
@@ -182,8 +181,7 @@ void ras_endpoint::on_urq(uint16_t number) {
         return unregistered();
     }
     state_ = state::unregistered;
-    for (h323_call* call : owner_.calls().all())
-        call->handle(sig_event_unreg{});
+    owner_.calls().unregistered();
     report_down(by_gatekeeper, "Unregistered");
     request_.start_timer(5 * ticks_per_second);
     uses_alternate_ = false;
@@ -194,9 +192,7 @@ void ras_endpoint::on_urq(uint16_t number) {
 
 void ras_endpoint::on_drq(uint16_t number, const ras::disengage_request& drq) {
     link_.send(link_.encode(number, ras::disengage_confirm{}));
-    for (h323_call* call : owner_.calls().all())
-        if (!call->has_ended() && call->data().conference_id == drq.call.conference_id)
-            return owner_.send(*call, sig_event_disc{});
+    owner_.calls().disengage(drq.call.conference_id);
 }
 
 } // namespace tarv_os
