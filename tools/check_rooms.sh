@@ -29,21 +29,30 @@ protocol/sip       protocol/ntlm/
 # them. Each may include only those before it; folders joined by + know each other. What a low class
 # needs of the higher ones is a function that stands there.
 layers='
+lib            . asn1 crypto codec document
+media          . sdp ice sctp t38 rtp fax t30 endpoint webfax
+relay          config interface routing media+call+service admin .
 dect/master    context interface radios+peers handsets trunks handover system_call call feature_codes form admin .
 protocol/h323  . h225 h245 h450 channel provider ras gatekeeper call module
-protocol/sip  message body transaction+transport provider subscription interface endpoint dialog negotiation+call session service module
+protocol/http  . servlet post websocket webdav
+protocol/sip   message body transaction+transport provider subscription interface endpoint dialog negotiation+call session service module
 '
 
 # What runs against these layers all the same: a room, a file in it, and the headers. Turn an include
 # round rather than add one here.
 exceptions='
-dect/master  handsets/dectmaster_ep.cpp      call/master_call_table.h
-dect/master  handsets/handset_locations.cpp  call/master_call_table.h
-dect/master  handsets/master_endpoints.cpp   call/incoming_calls.h
-dect/master  peers/dectmaster_mmreg.cpp      handsets/handset_locations.h
-dect/master  radios/radio_gatekeeper.cpp     handsets/master_endpoints.h
-dect/master  radios/radio_table.cpp          handsets/handset_locations.h
-dect/master  trunks/status_monitor.cpp       call/master_call_table.h
+media          fax/ecm_sender.cpp              t30/t30_frame.h
+relay          admin/relay_commands.cpp        relay.h
+relay          config/interface_settings.h     routing/number_mapping.h
+dect/master    handsets/dectmaster_ep.cpp      call/master_call_table.h
+dect/master    handsets/handset_locations.cpp  call/master_call_table.h
+dect/master    handsets/master_endpoints.cpp   call/incoming_calls.h
+dect/master    peers/dectmaster_mmreg.cpp      handsets/handset_locations.h
+dect/master    radios/radio_gatekeeper.cpp     handsets/master_endpoints.h
+dect/master    radios/radio_table.cpp          handsets/handset_locations.h
+dect/master    trunks/status_monitor.cpp       call/master_call_table.h
+protocol/http  http.cpp                        webdav/webdav_share.h
+protocol/http  http_resource.cpp               webdav/dav_path.h
 '
 
 grep -rn '^#include "' common | rooms=$rooms layers=$layers exceptions=$exceptions awk -F '[:"]' '

@@ -4,7 +4,7 @@
 //     relay NAME 0 VOIP-PROVIDER 0 LOG CDR1 CDR2 DNS RTP-CHANNELS [/OPTION ...]
 //
 // The map of this room:
-//     config/         the lines of interfaces: their settings, reader and writer
+//     config/         the options, and the lines of interfaces: settings, reader and writer
 //     interface/      interfaces while they run, and who has registered at them
 //     routing/        maps, routes and their evaluation
 //     call/           a call with its two legs, from its setup to its records

@@ -4,7 +4,7 @@
 #include "common/lib/str.h"
 #include "common/os/log_events.h"
 #include "common/relay/call/call_table.h"
-#include "common/relay/relay_options.h"
+#include "common/relay/config/relay_options.h"
 #include "common/voip/cause_names.h"
 
 namespace tarv_os {

@@ -6,8 +6,8 @@
 #include "common/protocol/inet/dns_event.h"
 #include "common/relay/call/call_records.h"
 #include "common/relay/call/call_table.h"
+#include "common/relay/config/relay_options.h"
 #include "common/relay/interface/gk_registrar.h"
-#include "common/relay/relay_options.h"
 #include "common/relay/service/completion.h"
 
 namespace tarv_os {
