@@ -1,4 +1,5 @@
 // The states of a call: which event may pass in which, and where it leads.
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -49,17 +50,14 @@ constexpr call_step call_steps[] = {
 constexpr uint32_t unanswered_call_ticks = 180 * ticks_per_second;
 constexpr uint32_t clearing_call_ticks = 30 * ticks_per_second;
 
-const char* call_state_name(sip_call_state state) {
-    constexpr const char* names[] = {"Idle",      "Initiated", "Ringback",
-                                     "Waiting",   "Alerting",  "Connected",
-                                     "Suspended", "Holding",   "Disconnected"};
-    return names[static_cast<size_t>(state)];
-}
+constexpr enum_words<sip_call_state> call_state_names{"Idle",      "Initiated", "Ringback",
+                                                      "Waiting",   "Alerting",  "Connected",
+                                                      "Suspended", "Holding",   "Disconnected"};
 
 void note_not_handled(const sip_call& call, const event& e, sip_side from) {
     call.note("sip_call::%s(%s) on call [0x%X] from %s not handled!",
               std::ranges::find(call_steps, e.type(), &call_step::type)->handler,
-              call_state_name(call.state()), call.call_number,
+              call_state_names[call.state()], call.call_number,
               from == sip_side::app ? "sig_app" : "network");
 }
 
@@ -75,8 +73,8 @@ std::vector<event> facilities_of_any(const event& e) {
 void sip_call::change_state(sip_call_state next) {
     if (next == state_)
         return;
-    note("sip_call::change_state() [0x%X] %s -> %s", call_number, call_state_name(state_),
-         call_state_name(next));
+    note("sip_call::change_state() [0x%X] %s -> %s", call_number, call_state_names[state_],
+         call_state_names[next]);
     state_ = next;
     state_timer_.stop();
     switch (next) {
