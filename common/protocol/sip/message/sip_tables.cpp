@@ -1,5 +1,6 @@
 #include "common/protocol/sip/message/sip_tables.h"
 
+#include "common/lib/enum_words.h"
 #include "common/os/debug.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/voip/cause_names.h"
@@ -7,27 +8,6 @@
 #include <algorithm>
 
 namespace tarv_os {
-
-// The place of the first name that the text is equal to, in any case; behind them all for none.
-static size_t place_of_name(std::span<const char* const> names, std::string_view text) {
-    const auto same = [&](const char* name) { return str::equal_nocase(name, text); };
-    return std::ranges::find_if(names, same) - names.begin();
-}
-
-// The same where the case of the first letter counts.
-static size_t place_of_name_with_initial(std::span<const char* const> names,
-                                         std::string_view text) {
-    const auto same = [&](const char* name) {
-        return text.starts_with(*name) && str::equal_nocase(name, text);
-    };
-    return std::ranges::find_if(names, same) - names.begin();
-}
-
-template <class Id>
-static const char* name_in_table(std::span<const char* const> names, Id id, const char* otherwise) {
-    const auto place = static_cast<size_t>(id);
-    return place < names.size() ? names[place] : otherwise;
-}
 
 // ---- Headers
 
@@ -333,7 +313,7 @@ const char* sip_reason_phrase(unsigned code) {
 
 // ---- Bodies
 
-constexpr const char* sip_content_types[] = {
+constexpr enum_words<sip_content_type> sip_content_types{
     "application/sdp",
     "application/isup",
     "application/qsig",
@@ -390,23 +370,23 @@ constexpr const char* sip_content_types[] = {
     "multipart/mixed",
     "multipart/related",
     "multipart/alternative",
+    "",
 };
-static_assert(std::size(sip_content_types) == static_cast<size_t>(sip_content_type::none));
 
 sip_content_type sip_content_type_id(str::view text) {
-    const auto type = static_cast<sip_content_type>(place_of_name(sip_content_types, text));
+    const auto type = sip_content_types.value_of_nocase(text).value_or(sip_content_type::none);
     const bool own =
         type >= sip_content_type::own_ct_complete && type <= sip_content_type::own_mcid;
-    return own || text.starts_with(*sip_content_type_name(type)) ? type : sip_content_type::none;
+    return own || text.starts_with(*sip_content_types[type]) ? type : sip_content_type::none;
 }
 
 const char* sip_content_type_name(sip_content_type type) {
-    return name_in_table(sip_content_types, type, "");
+    return sip_content_types[type];
 }
 
 // ---- Option tags
 
-constexpr const char* sip_option_tags[] = {
+constexpr enum_words<sip_option_tag> sip_option_tags{
     "100rel",
     "precondition",
     "replaces",
@@ -448,20 +428,21 @@ constexpr const char* sip_option_tags[] = {
     "msrtc-event-categories",
     "com.microsoft.msrtc.presence",
     "com.microsoft.autoextend",
+    "",
 };
-static_assert(std::size(sip_option_tags) == static_cast<size_t>(sip_option_tag::none));
 
 sip_option_tag sip_option_tag_id(str::view text) {
-    return static_cast<sip_option_tag>(place_of_name_with_initial(sip_option_tags, text));
+    const auto tag = sip_option_tags.value_of_nocase(text).value_or(sip_option_tag::none);
+    return text.starts_with(*sip_option_tags[tag]) ? tag : sip_option_tag::none;
 }
 
 const char* sip_option_tag_name(sip_option_tag tag) {
-    return name_in_table(sip_option_tags, tag, "");
+    return sip_option_tags[tag];
 }
 
 // ---- Event packages
 
-constexpr const char* sip_event_packages[] = {
+constexpr enum_words<sip_event_package> sip_event_packages{
     "presence",
     "presence.winfo",
     "refer",
@@ -486,32 +467,30 @@ constexpr const char* sip_event_packages[] = {
     "vnd-microsoft-roaming-ACL",
     "vnd-microsoft-roaming-self",
     "vnd-microsoft-provisioning-v2",
+    "unknown",
 };
-static_assert(std::size(sip_event_packages) == static_cast<size_t>(sip_event_package::unknown));
 
 sip_event_package sip_event_package_id(str::view text) {
-    return static_cast<sip_event_package>(place_of_name(sip_event_packages, text));
+    return sip_event_packages.value_of_nocase(text).value_or(sip_event_package::unknown);
 }
 
 const char* sip_event_package_name(sip_event_package package) {
-    return name_in_table(sip_event_packages, package, "unknown");
+    return sip_event_packages[package];
 }
 
 // ---- Diversions
 
-constexpr const char* sip_diversion_reasons[] = {
+constexpr enum_words<sip_diversion_reason> sip_diversion_reasons{
     "unknown",        "user-busy",  "no-answer", "unavailable",    "unconditional", "time-of-day",
     "do-not-disturb", "deflection", "follow-me", "out-of-service", "away",
 };
 
 sip_diversion_reason sip_diversion_reason_id(str::view text) {
-    const size_t place = place_of_name(sip_diversion_reasons, text);
-    return place < std::size(sip_diversion_reasons) ? static_cast<sip_diversion_reason>(place)
-                                                    : sip_diversion_reason::unknown;
+    return sip_diversion_reasons.value_of_nocase(text).value_or(sip_diversion_reason::unknown);
 }
 
 const char* sip_diversion_reason_name(sip_diversion_reason reason) {
-    return name_in_table(sip_diversion_reasons, reason, "unknown");
+    return sip_diversion_reasons[reason];
 }
 
 // By the number that facilities give the reason.
@@ -533,10 +512,11 @@ sip_diversion_reason sip_redirect_reason_to_diversion(unsigned reason) {
 
 // ---- Reasons
 
-constexpr const char* sip_reason_protocols[] = {"SIP", "Q.850", "Redirection", "Preemption"};
+constexpr enum_words<sip_reason_protocol> sip_reason_protocols{"SIP", "Q.850", "Redirection",
+                                                               "Preemption"};
 
 const char* sip_reason_protocol_name(sip_reason_protocol protocol) {
-    return name_in_table(sip_reason_protocols, protocol, "");
+    return sip_reason_protocols[protocol];
 }
 
 constexpr unsigned highest_q850_cause = 127;
@@ -567,6 +547,9 @@ std::optional<std::string> sip_cause_text(sip_reason_protocol protocol, unsigned
     const auto if_named = [](const char* name) {
         return name ? std::optional<std::string>(name) : std::nullopt;
     };
+    const auto text_in = [&](std::span<const char* const> texts) {
+        return if_named(cause < texts.size() ? texts[cause] : nullptr);
+    };
     switch (protocol) {
     case sip_reason_protocol::sip:
         return if_named(cause == 200 ? "Call completed elsewhere" : sip_reason_phrase(cause));
@@ -575,9 +558,9 @@ std::optional<std::string> sip_cause_text(sip_reason_protocol protocol, unsigned
             return std::nullopt;
         return cause_text_for_others(static_cast<uint8_t>(cause));
     case sip_reason_protocol::redirection:
-        return if_named(name_in_table(sip_redirection_texts, cause, nullptr));
+        return text_in(sip_redirection_texts);
     case sip_reason_protocol::preemption:
-        return if_named(name_in_table(sip_preemption_texts, cause, nullptr));
+        return text_in(sip_preemption_texts);
     }
     return std::nullopt;
 }
@@ -585,8 +568,9 @@ std::optional<std::string> sip_cause_text(sip_reason_protocol protocol, unsigned
 // ---- Priorities and options
 
 const char* sip_priority_name(sip_priority priority) {
-    static constexpr const char* names[] = {nullptr, "non-urgent", "normal", "urgent", "emergency"};
-    return name_in_table(names, priority, nullptr);
+    static constexpr enum_words<sip_priority> names{nullptr, "non-urgent", "normal", "urgent",
+                                                    "emergency"};
+    return names[priority];
 }
 
 const char* sip_sig_option_name(sip_sig_option option) {

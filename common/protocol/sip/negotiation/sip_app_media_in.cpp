@@ -1,6 +1,7 @@
 // How the channels of the call layer enter the exchange of a call.
 #include "common/protocol/sip/negotiation/sip_app_media.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/negotiation/sip_answer_shape.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
@@ -261,10 +262,9 @@ void channels_intake::clean_coders() {
 // ---- Whether they are news
 
 const char* source_name(channels_type type) {
-    static constexpr const char* names[] = {"NONE", "LOCAL",   "REMOTE", "RELAY",
-                                            "H323", "H323EFC", "SKINNY", "SIP"};
-    const auto index = static_cast<size_t>(type);
-    return index < std::size(names) ? names[index] : "?";
+    static constexpr enum_words<channels_type> names{"NONE", "LOCAL",   "REMOTE", "RELAY",
+                                                     "H323", "H323EFC", "SKINNY", "SIP"};
+    return names.word_of(type, "?");
 }
 
 bool channels_intake::is_request_for_renegotiation() const {

@@ -1,5 +1,6 @@
 #include "common/protocol/sip/negotiation/sip_call_media.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -52,11 +53,8 @@ void sip_call_media::answer_sent() {
         change_state(sip_media_state::idle);
 }
 
-static const char* media_state_name(sip_media_state state) {
-    static constexpr const char* names[] = {"idle", "await_offer", "offer_received", "await_answer",
-                                            "answer_received"};
-    return names[static_cast<size_t>(state)];
-}
+constexpr enum_words<sip_media_state> media_state_names{"idle", "await_offer", "offer_received",
+                                                        "await_answer", "answer_received"};
 
 void sip_call_media::change_state(sip_media_state next, const char* reason) {
     using enum sip_media_state;
@@ -69,7 +67,7 @@ void sip_call_media::change_state(sip_media_state next, const char* reason) {
                              .c_str());
     if (call_.trace || call_.debug_trace)
         debug::printf("sip_call::change_media_state() [0x%X] %s -> %s %s", call_.call_number,
-                      media_state_name(before), media_state_name(next),
+                      media_state_names[before], media_state_names[next],
                       reason ? lib_string("(%s)", reason) : "");
 
     if (before == idle) {

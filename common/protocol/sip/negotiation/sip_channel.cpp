@@ -1,5 +1,6 @@
 #include "common/protocol/sip/negotiation/sip_channel.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
@@ -49,11 +50,10 @@ void sip_channel::on_message(channel_event_msg&) {
 }
 
 void sip_channel::change_state(state_id next) {
-    static constexpr const char* names[] = {"Active", "Paused", "Unpausing", "Closed"};
+    static constexpr enum_words<state_id> names{"Active", "Paused", "Unpausing", "Closed"};
     if (next == state_)
         return;
-    note("sip_channel::change_state(%s.%u) %s->%s", name(), level(),
-         names[static_cast<size_t>(state_)], names[static_cast<size_t>(next)]);
+    note("sip_channel::change_state(%s.%u) %s->%s", name(), level(), names[state_], names[next]);
     state_ = next;
 }
 

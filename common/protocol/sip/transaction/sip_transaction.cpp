@@ -1,5 +1,6 @@
 #include "common/protocol/sip/transaction/sip_transaction.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_transport.h"
@@ -44,10 +45,8 @@ private:
     sip_transaction& transaction_;
 };
 
-static const char* transaction_serial_name(sip_transaction::kind_id kind) {
-    constexpr const char* names[] = {"SIP_TAC", "SIP_TAC_INVITE", "SIP_TAS", "SIP_TAS_INVITE"};
-    return names[static_cast<size_t>(kind)];
-}
+constexpr enum_words<sip_transaction::kind_id> transaction_serial_names{
+    "SIP_TAC", "SIP_TAC_INVITE", "SIP_TAS", "SIP_TAS_INVITE"};
 
 static sip_transport& transport_of_user(const sip_transaction_user& user) {
     if (!user.transport)
@@ -57,7 +56,7 @@ static sip_transport& transport_of_user(const sip_transaction_user& user) {
 
 sip_transaction::sip_transaction(kind_id kind, sip_transaction_user& user,
                                  const sip_destination& to)
-    : serial(transport_of_user(user).stack().stack_serial(), transaction_serial_name(kind), 0),
+    : serial(transport_of_user(user).stack().stack_serial(), transaction_serial_names[kind], 0),
       kind_(kind), user_(&user), transport_(user.transport), reliable_(transport_->reliable()),
       remote_addr_(to.addr), remote_port_(to.port),
       remote_name_(to.name), source_{.connection = to.connection, .port = to.alt_port} {
