@@ -1,6 +1,7 @@
 #include "common/protocol/http/http_head.h"
 
 #include "common/lib/codec/base64.h"
+#include "common/lib/enum_words.h"
 #include "common/lib/header_parameters.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
@@ -13,18 +14,17 @@ constexpr size_t max_query_arguments = 1024;
 
 // ---- Methods
 
-constexpr const char* http_method_names[] = {
+constexpr enum_words<http_method> http_method_names{
     "",       "GET",   "POST", "PUT",  "OPTIONS", "HEAD",   "PROPFIND", "PROPPATCH",
     "DELETE", "MKCOL", "MOVE", "COPY", "LOCK",    "UNLOCK", "TRACE",    "WEBSOCKET"};
 
 const char* http_method_name(http_method method) {
-    return http_method_names[static_cast<size_t>(method)];
+    return http_method_names[method];
 }
 
 static http_method http_method_of(std::string_view name) {
-    const auto index = std::ranges::find(http_method_names, name) - http_method_names;
-    const auto method = static_cast<http_method>(index);
-    return method < http_method::websocket ? method : http_method::none;
+    const auto method = http_method_names.value_of(name).value_or(http_method::none);
+    return method == http_method::websocket ? http_method::none : method;
 }
 
 bool http_method_has_body(http_method method) {

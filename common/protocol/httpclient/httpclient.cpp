@@ -1,14 +1,14 @@
 #include "common/protocol/httpclient/httpclient.h"
 
+#include "common/lib/enum_words.h"
 #include "common/lib/format.h"
 
 namespace tarv_os {
 
 const char* httpclient_method_name(httpclient_method method) {
-    static constexpr const char* names[] = {"UNKNOWN", "GET",  "PUT",  "POST",  "HEAD",
-                                            "DELETE",  "COPY", "MOVE", "MKCOL", "PROPFIND"};
-    const auto index = static_cast<size_t>(method);
-    return names[index < std::size(names) ? index : 0];
+    static constexpr enum_words<httpclient_method> names{
+        "UNKNOWN", "GET", "PUT", "POST", "HEAD", "DELETE", "COPY", "MOVE", "MKCOL", "PROPFIND"};
+    return names.word_of(method, "UNKNOWN");
 }
 
 void httpclient_event_request::trace(trace_text& out) const {

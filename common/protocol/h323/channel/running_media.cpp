@@ -1,5 +1,6 @@
 #include "common/protocol/h323/channel/running_media.h"
 
+#include "common/lib/enum_words.h"
 #include "common/os/debug.h"
 
 namespace tarv_os {
@@ -57,13 +58,14 @@ void running_media::run(const media_selection& selected, const channels* peer,
 // With the peer's descriptor it shows the fingerprints.
 void running_media::report(const media_selection& selected, const channels* peer,
                            const char* security) {
-    static constexpr const char* modes[] = {"-", "LOCAL", "REMOTE", "TRANSIT", "PAUSE", "START"};
+    static constexpr enum_words<media_mode> modes{"-",       "LOCAL", "REMOTE",
+                                                  "TRANSIT", "PAUSE", "START"};
     static constexpr const char* protocols[2][3] = {{"H323", "H323/H245", "H323/H245T"},
                                                     {"H323FC", "H323FC", "H323FC/H245T"}};
     const int h245 = session_.transport.is_up() ? 1 + session_.transport.is_tunneled() : 0;
     sig_event_media_info info = statistics_.info();
     info.protocol = session_.is_aside() ? "H323EFC" : protocols[fast_start_used_][h245];
-    info.mode = local_.is_relay() ? "RELAY" : modes[static_cast<size_t>(local_.mode())];
+    info.mode = local_.is_relay() ? "RELAY" : modes[local_.mode()];
     info.security = security;
     info.local_addr = local_.transport().addr;
     info.local_port = local_.transport().rtp_port;

@@ -1,5 +1,6 @@
 #include "common/protocol/h323/provider/h323_signaling.h"
 
+#include "common/lib/enum_words.h"
 #include "common/os/debug.h"
 #include "common/protocol/h323/call/h323_call.h"
 #include "common/protocol/h323/call/h323_call_user.h"
@@ -209,15 +210,15 @@ void h323_signaling::continue_close() {
 // ---- Connections
 
 void h323_signaling::open_listeners() {
-    static constexpr const char* names[] = {"GK-LISTEN", "GK-LISTEN6", "GK-LISTEN-TLS",
-                                            "GK-LISTEN-TLS6"};
+    static constexpr enum_words<h323_transport> names{"GK-LISTEN", "GK-LISTEN6", "GK-LISTEN-TLS",
+                                                      "GK-LISTEN-TLS6"};
     const uint16_t port = settings_.local_port;
     const bool on_address = settings_.type == voip_type::gateway && settings_.peer_port;
     for (const h323_transport which : h323_transports) {
         const bool tls = is_tls(which);
         if (tls != settings_.uses_tls() && settings_.type != voip_type::registrar)
             continue;
-        listeners_.open(which, provider_.sockets(which), names[static_cast<size_t>(which)],
+        listeners_.open(which, provider_.sockets(which), names[which],
                         on_address && !tls ? settings_.address : ip_addr{},
                         tls && port ? port + 1 : port, provider_.options().pcap);
     }

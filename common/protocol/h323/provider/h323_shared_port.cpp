@@ -1,5 +1,6 @@
 #include "common/protocol/h323/provider/h323_shared_port.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/h323/provider/h323.h"
 #include "common/protocol/h323/provider/h323_signaling.h"
 
@@ -20,11 +21,11 @@ void h323_shared_port::give_back() {
 }
 
 void h323_shared_port::open() {
-    static constexpr const char* names[] = {"H323_LISTEN", "H323_LISTEN6", "H323_LISTEN_TLS",
-                                            "H323_LISTEN_TLS6"};
+    static constexpr enum_words<h323_transport> names{"H323_LISTEN", "H323_LISTEN6",
+                                                      "H323_LISTEN_TLS", "H323_LISTEN_TLS6"};
     const h323_options& options = module_.options();
     for (const h323_transport which : h323_transports)
-        listeners_.open(which, module_.sockets(which), names[static_cast<size_t>(which)], {},
+        listeners_.open(which, module_.sockets(which), names[which], {},
                         is_tls(which) ? options.sig_port_tls : options.sig_port_tcp, options.pcap);
 }
 

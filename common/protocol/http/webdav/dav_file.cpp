@@ -1,5 +1,6 @@
 #include "common/protocol/http/webdav/dav_file.h"
 
+#include "common/lib/enum_words.h"
 #include "common/os/kernel.h"
 
 namespace tarv_os {
@@ -74,9 +75,9 @@ void dav_file::give_back() {
 void dav_file::enter(transfer state) {
     if (state == transfer_)
         return;
-    const char* const names[] = {"IDLE", "WAIT", is_read_ ? "READING" : "WRITING"};
-    trace_.note("WEBDAV-%s-STATE: %s->%s", is_read_ ? "GET" : "PUT",
-                names[static_cast<int>(transfer_)], names[static_cast<int>(state)]);
+    const enum_words<transfer> names{"IDLE", "WAIT", is_read_ ? "READING" : "WRITING"};
+    trace_.note("WEBDAV-%s-STATE: %s->%s", is_read_ ? "GET" : "PUT", names[transfer_],
+                names[state]);
     transfer_ = state;
     last_change_ = kernel::get_timestamp();
 }

@@ -8,13 +8,17 @@ constexpr size_t most_route_errors = 20;
 constexpr uint32_t route_error_seconds = 60;
 
 static const char* route_error_cause(ip_alarm cause, int if_num) {
-    const char* const texts[] = {"No match in routing table",
-                                 if_num ? "Interface down" : "Destination interface down",
-                                 "Interface unknown",
-                                 "Interface unconfigured",
-                                 "Miss gateway",
-                                 "Loop"};
-    return texts[static_cast<int>(cause) - static_cast<int>(ip_alarm::no_route)];
+    const std::pair<ip_alarm, const char*> texts[] = {
+        {ip_alarm::no_route, "No match in routing table"},
+        {ip_alarm::route_down, if_num ? "Interface down" : "Destination interface down"},
+        {ip_alarm::unknown_interface, "Interface unknown"},
+        {ip_alarm::unconfigured_interface, "Interface unconfigured"},
+        {ip_alarm::no_gateway, "Miss gateway"},
+        {ip_alarm::route_loop, "Loop"}};
+    for (const auto& [alarm, text] : texts)
+        if (alarm == cause)
+            return text;
+    return "";
 }
 
 static std::string protocol_name(uint8_t protocol) {

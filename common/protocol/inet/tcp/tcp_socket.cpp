@@ -1,11 +1,16 @@
 #include "common/protocol/inet/tcp/tcp_socket.h"
 
+#include "common/lib/enum_words.h"
 #include "common/os/debug.h"
 #include "common/protocol/inet/tcp/tcp_layer.h"
 
 namespace tarv_os {
 
 constexpr uint32_t last_ack_ticks = 120 * ticks_per_second;
+
+constexpr enum_words<tcp_state> tcp_state_names{"INIT",      "CLOSED",      "LISTEN",   "SYNSENT",
+                                                "SYNRCVD",   "ESTABLISHED", "FINWAIT1", "FINWAIT2",
+                                                "CLOSEWAIT", "LASTACK",     "CLOSING",  "TIMEWAIT"};
 
 tcp_socket::tcp_socket(tcp_layer& layer, uint32_t options, const char* name, bool trace)
     : ip_socket(layer, options, name, trace), layer_(layer),
@@ -15,7 +20,7 @@ tcp_socket::tcp_socket(tcp_layer& layer, uint32_t options, const char* name, boo
 void tcp_socket::describe(const void* object, packet& into) {
     const auto& s = *static_cast<const tcp_socket*>(object);
     into.put_tail(lib_string("%s: ports=%i:%i, state=%i:%s, ostate=%i, x-q=%i, r-q=%i", s.name(),
-                             s.local_port, s.remote_port, s.state_, tcp_state_name(s.state_),
+                             s.local_port, s.remote_port, s.state_, tcp_state_names[s.state_],
                              s.sender_.output_state(), s.sender_.buffered(),
                              s.receiver_.buffered()));
 }
@@ -30,8 +35,8 @@ void tcp_socket::serial_event(serial*, event& e) {
 
 void tcp_socket::enter(tcp_state state) {
     if (trace)
-        debug::printf("%s.%u: %s->%s", name(), level(), tcp_state_name(state_),
-                      tcp_state_name(state));
+        debug::printf("%s.%u: %s->%s", name(), level(), tcp_state_names[state_],
+                      tcp_state_names[state]);
     layer_.mib().count_step(std::exchange(state_, state), state);
 }
 

@@ -21,11 +21,4 @@ enum class tcp_state : uint8_t {
     time_wait,
 };
 
-constexpr const char* tcp_state_name(tcp_state state) {
-    constexpr const char* names[] = {"INIT",      "CLOSED",      "LISTEN",   "SYNSENT",
-                                     "SYNRCVD",   "ESTABLISHED", "FINWAIT1", "FINWAIT2",
-                                     "CLOSEWAIT", "LASTACK",     "CLOSING",  "TIMEWAIT"};
-    return names[static_cast<int>(state)];
-}
-
 } // namespace tarv_os

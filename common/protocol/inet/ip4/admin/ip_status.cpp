@@ -1,5 +1,6 @@
 #include "common/protocol/inet/ip4/admin/ip_status.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/inet/ip4/admin/ip_forms.h"
 #include "common/protocol/inet/ip4/ethernet/ethif.h"
 
@@ -54,12 +55,12 @@ static std::string display_name(const pppif_config* link) {
 }
 
 std::string ip_status::interface_line(netif& interface) const {
-    static constexpr const char* types[] = {"LAN", "ISDN", "PPPoE", "PPTP"};
+    static constexpr enum_words<netif_type> types{"LAN", "ISDN", "PPPoE", "PPTP"};
     return lib_string("<ni ifnum='%u' id='%s' name='%s' type='%s' ip='%A' state='%s' time='%s'/>",
                       interface.index, str::xml_escape(interface.name),
-                      display_name(config.find_pppif(interface.name)),
-                      types[static_cast<int>(interface.type)], interface.ip.addr().bytes(),
-                      interface.state_text(), state_change_time(interface));
+                      display_name(config.find_pppif(interface.name)), types[interface.type],
+                      interface.ip.addr().bytes(), interface.state_text(),
+                      state_change_time(interface));
 }
 
 std::string ip_status::connection(netif& interface) const {

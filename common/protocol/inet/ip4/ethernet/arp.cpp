@@ -1,5 +1,6 @@
 #include "common/protocol/inet/ip4/ethernet/arp.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/inet/core/ethernet.h"
 #include "common/protocol/inet/core/packet_head.h"
 
@@ -70,7 +71,8 @@ void arp::serial_timeout(context_t address) {
 }
 
 std::string arp::table_xml() const {
-    static constexpr const char* states[] = {"Pending", "Resolved", "Expired", "Zombie"};
+    static constexpr enum_words<arp_entry::state> states{"Pending", "Resolved", "Expired",
+                                                         "Zombie"};
     std::string xml;
     std::optional<uint32_t> now;
     for (const auto& [address, entry] : entries_) {
@@ -80,8 +82,8 @@ std::string arp::table_xml() const {
             entry->resolved_at ? std::to_string((*now - *entry->resolved_at) / stamps_per_second)
                                : "";
         xml += lib_string("<ae ip='%A' mac='%m' state='%s' attempts='%u' valid='%s' queue='%u'/>",
-                          address.bytes(), entry->mac, states[static_cast<int>(entry->now)],
-                          entry->attempts, age, entry->queue.size());
+                          address.bytes(), entry->mac, states[entry->now], entry->attempts, age,
+                          entry->queue.size());
     }
     return xml;
 }

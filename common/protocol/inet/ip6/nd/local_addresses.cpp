@@ -1,5 +1,6 @@
 #include "common/protocol/inet/ip6/nd/local_addresses.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/inet/ip6/ip6_addr.h"
 #include "common/protocol/inet/ip6/ip6_trace.h"
 
@@ -7,10 +8,8 @@ namespace tarv_os {
 
 // ---- Texts
 
-static const char* laddr_state_name(const ip6_laddr& entry) {
-    static constexpr const char* names[] = {"", "tentative", "valid-preferred", "valid-deprecated"};
-    return names[static_cast<int>(entry.now)];
-}
+constexpr enum_words<ip6_laddr::state> laddr_state_names{"", "tentative", "valid-preferred",
+                                                         "valid-deprecated"};
 
 static std::string laddr_flag_letters(const ip6_laddr& entry) {
     return lib_string("%s%s%s", entry.flags & ip6_laddr::from_mac ? "E" : "",
@@ -32,7 +31,7 @@ static std::string time_left(const ip6_laddr& entry, uint32_t lifetime, nd_momen
 static std::string laddr_text(const ip6_laddr& entry, nd_moment& now) {
     std::string text = lib_string("la addr=%a index=%i ", entry.address, entry.slot);
     if (entry.now != ip6_laddr::state::group)
-        text += lib_string("state=%s ", laddr_state_name(entry));
+        text += lib_string("state=%s ", laddr_state_names[entry.now]);
     const auto [preferred, valid] = entry.lifetimes;
     for (const auto& [name, seconds] :
          {std::pair("i-sec", entry.created), std::pair("p-sec", preferred), std::pair("d", valid)})
@@ -54,7 +53,7 @@ void local_addresses::add_xml(xml_io& xml, xml_io::index parent, nd_moment& now)
         const xml_io::index element = xml.add_tag(parent, "laddr");
         xml.add_attrib_printf(element, "addr", "%a", entry->address);
         xml.add_attrib(element, "type", ip6_class_of(entry->address));
-        xml.add_attrib(element, "state", laddr_state_name(*entry));
+        xml.add_attrib(element, "state", laddr_state_names[entry->now]);
         xml.add_attrib(element, "pref", time_left(*entry, entry->lifetimes.preferred, now));
         xml.add_attrib(element, "valid", time_left(*entry, entry->lifetimes.valid, now));
         xml.add_attrib(element, "flag", laddr_flag_letters(*entry));

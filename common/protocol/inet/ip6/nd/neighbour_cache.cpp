@@ -1,5 +1,6 @@
 #include "common/protocol/inet/ip6/nd/neighbour_cache.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/inet/core/ethernet.h"
 #include "common/protocol/inet/ip6/ip6_addr.h"
 #include "common/protocol/inet/ip6/ip6_trace.h"
@@ -8,11 +9,8 @@ namespace tarv_os {
 
 // ---- Texts
 
-static const char* nd_state_name(nd_state state) {
-    static constexpr const char* names[] = {"none",  "incomplete", "reachable",
-                                            "stale", "delay",      "probe"};
-    return names[static_cast<int>(state)];
-}
+constexpr enum_words<nd_state> nd_state_names{"none",  "incomplete", "reachable",
+                                              "stale", "delay",      "probe"};
 
 static std::string nd_time_text(uint64_t ms) {
     const auto high = static_cast<uint32_t>(ms >> 32), low = static_cast<uint32_t>(ms);
@@ -27,7 +25,7 @@ static std::string neighbour_text(const ip6_nde& entry, nd_moment& now) {
     const uint64_t difference = std::max(entry.time, now.ms()) - std::min(entry.time, now.ms());
     return lib_string(
         "nd %a mac=%s state=%s time=%s (diff=%s) %s%s", entry.address, nd_mac_text(entry.mac),
-        nd_state_name(entry.state), nd_time_text(entry.time), nd_time_text(difference),
+        nd_state_names[entry.state], nd_time_text(entry.time), nd_time_text(difference),
         entry.solicitations_left ? lib_string("sl=%i ", entry.solicitations_left) : "",
         entry.is_router ? "flags=R " : "");
 }
@@ -43,7 +41,7 @@ std::string neighbour_cache::xml() const {
     std::string xml = "<info>";
     for (const auto& entry : entries_)
         xml += lib_string("<nd addr='%a' mac='%s' state='%s' time='%s' sl='%i'/>", entry->address,
-                          nd_mac_text(entry->mac), nd_state_name(entry->state),
+                          nd_mac_text(entry->mac), nd_state_names[entry->state],
                           nd_time_text(entry->time), entry->solicitations_left);
     return xml + "</info>";
 }
