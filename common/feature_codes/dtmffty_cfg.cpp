@@ -15,7 +15,7 @@ struct feature_row {
     char letter = 0;      // that enables it
 };
 
-constexpr feature_row feature_rows[feature_count] = {
+constexpr feature_row feature_rows[] = {
     {"cfu", "*21*$#", "-cfu"},
     {"cfu0", "#21#", "-cfu"},
     {"cfnr", "*61*$#", "-cfnr"},
@@ -56,6 +56,7 @@ constexpr feature_row feature_rows[feature_count] = {
     {"ic0", "#23#", "-ic", 'I'},
     {"softkey", "*80$(1)", "-softkey", 'S'},
 };
+static_assert(std::size(feature_rows) == feature_count);
 
 constexpr auto feature_names = [] {
     std::array<const char*, feature_count> names{};

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "common/lib/command_line.h"
+#include "common/lib/enum_words.h"
 #include "common/lib/packet.h"
 
 #include <optional>
@@ -22,7 +23,7 @@ enum class feature : uint8_t {
     mwi0, logout, nclir, nclir0, clir, clir0, suri, suria, ic, ic0, softkey,
     // clang-format on
 };
-constexpr size_t feature_count = static_cast<size_t>(feature::softkey) + 1;
+constexpr size_t feature_count = enum_size<feature>();
 
 struct feature_match {
     feature which = feature::cfu;

@@ -1,14 +1,13 @@
 #include "common/feature_codes/user_forwarding.h"
 
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
 
 namespace tarv_os {
 
-static const char* item_of(forwarding when) { // in the stored state
-    return std::array{"cfu", "cfb", "cfnr"}[static_cast<size_t>(when)];
-}
+constexpr enum_words<forwarding> stored_items{"cfu", "cfb", "cfnr"};
 
 bool user_forwarding::marks_dial_tone() const {
     return is_on(forwarding::unconditional) || is_on(forwarding::busy) || group_not_forwarded_;
@@ -32,16 +31,17 @@ void user_forwarding::show_forwarding(const party_number& target) {
 // ---- By the phone
 
 std::string user_forwarding::target(forwarding when) const {
-    return user_.phone.get_feature(item_of(when)).value_or("");
+    return user_.phone.get_feature(stored_items[when]).value_or("");
 }
 
 void user_forwarding::sync_forwarding() {
     using enum forwarding;
     if (user_.forwards_locally) {
-        const std::optional<std::string> always = user_.phone.get_feature(item_of(unconditional));
+        const std::optional<std::string> always =
+            user_.phone.get_feature(stored_items[unconditional]);
         change(unconditional, always.has_value());
         for (const forwarding when : {busy, no_reply})
-            change(when, user_.phone.has_feature(item_of(when)));
+            change(when, user_.phone.has_feature(stored_items[when]));
         if (always)
             show_forwarding({party_number::unknown, *always});
     }
@@ -53,7 +53,7 @@ bool user_forwarding::set(forwarding when, const std::string& number) {
     const std::string_view own = user_.own.number.digits();
     const bool to_himself = !own.empty() && (own.starts_with(number) || number.starts_with(own));
     if (to_himself || number.size() > max_number || str::contains(number, ",") ||
-        !user_.phone.set_feature(item_of(when), number))
+        !user_.phone.set_feature(stored_items[when], number))
         return false;
     change(when, true);
     if (when == forwarding::unconditional)
@@ -62,7 +62,7 @@ bool user_forwarding::set(forwarding when, const std::string& number) {
 }
 
 void user_forwarding::end(forwarding when) {
-    user_.phone.remove_feature(item_of(when));
+    user_.phone.remove_feature(stored_items[when]);
     change(when, false);
     if (when == forwarding::unconditional)
         user_.phone.clear_indication(indication::forwarding);
@@ -80,7 +80,7 @@ void user_forwarding::write_xml(xml_io& xml, xml_io::index element) const {
             continue;
         const std::string number = user_.forwards_locally ? target(when) : "!";
         if (!number.empty())
-            xml.add_attrib(element, item_of(when), number);
+            xml.add_attrib(element, stored_items[when], number);
     }
 }
 

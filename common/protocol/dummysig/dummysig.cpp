@@ -1,5 +1,6 @@
 #include "common/protocol/dummysig/dummysig.h"
 
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/protocol/dummysig/dummysig_soap.h"
 
@@ -17,6 +18,7 @@ static constexpr struct {
     {"announce", "Webmedia", 9}, {"tone", "Progress tones", 5},   {"music", "Music", 9},
     {"echo", "Echo", 12},        {"soap", "Soap application", 6}, {"webfax", "Webfax", 16},
 };
+static_assert(std::size(kinds) == enum_size<dummysig_kind>());
 
 sig::sig(dummysig& module) : signaling("sig", 0, false, &module), module(module) {}
 

@@ -1,5 +1,6 @@
 #include "common/protocol/http/http_response.h"
 
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/protocol/http/httpfile.h"
 
@@ -41,6 +42,7 @@ constexpr struct {
      "<BODY><H1>505 Version Not Supported</H1>\n"
      "The requested HTTP version was not implemented on this server.\n</BODY></HTML>\n"},
 };
+static_assert(std::size(http_status_table) == enum_size<http_code>());
 
 static char minor_version(const http_head& request) {
     return request.version_11 ? '1' : '0';

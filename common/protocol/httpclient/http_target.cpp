@@ -1,5 +1,6 @@
 #include "common/protocol/httpclient/http_target.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/inet/dns_event.h"
 
 namespace tarv_os {
@@ -9,6 +10,7 @@ constexpr struct {
     const char* prefix;
     uint16_t port;
 } url_schemes[] = {{"http://", 80}, {"https://", 443}, {"tftp://", 69}};
+static_assert(std::size(url_schemes) == enum_size<http_target::protocol>());
 
 std::string http_host::str() const {
     return name.empty() ? lib_string("%a", addr) : name;
