@@ -1,13 +1,14 @@
 #include "common/voip/sig_event.h"
 
+#include "common/lib/enum_words.h"
 #include "common/voip/media/channels.h"
 
 namespace tarv_os {
 
 const char* channel_command_name(channels_command command) {
-    static constexpr const char* names[] = {"NONE", "SELECT", "PROPOSAL", "REQUEST", "CLOSE"};
-    const auto index = static_cast<size_t>(command);
-    return index < std::size(names) ? names[index] : "???";
+    static constexpr enum_words<channels_command> names{"NONE", "SELECT", "PROPOSAL", "REQUEST",
+                                                        "CLOSE"};
+    return names.word_of(command, "???");
 }
 
 // ---- What the traces of several messages have in common

@@ -121,20 +121,4 @@ private:
     xml_io document_;
 };
 
-// ---- What bodies have in common
-
-// The words for the values of an enum, which counts from 0 and ends with `none`.
-template <class Enum>
-struct xml_body_words {
-    const char* words[static_cast<size_t>(Enum::none)];
-
-    const char* word_of(Enum value) const { // null for none
-        return value < Enum::none ? words[static_cast<size_t>(value)] : nullptr;
-    }
-    Enum value_of(str::view word) const { // in either case
-        const auto same = [&](const char* known) { return str::equal_nocase(known, word); };
-        return static_cast<Enum>(std::ranges::find_if(words, same) - std::begin(words));
-    }
-};
-
 } // namespace tarv_os

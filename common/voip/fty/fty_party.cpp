@@ -1,5 +1,6 @@
 #include "common/voip/fty/fty_party.h"
 
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 
 namespace tarv_os {
@@ -13,64 +14,54 @@ fty_party fty_party::from_text(std::string_view number, std::string_view name, t
 
 // ---- Presence
 
-static constexpr const char* status_names[] = {"open", "closed"};
+constexpr enum_words<presence::status> status_names{"open", "closed", nullptr};
 
-static constexpr const char* activity_names[] = {"",
-                                                 "appointment",
-                                                 "away",
-                                                 "breakfast",
-                                                 "busy",
-                                                 "dinner",
-                                                 "holiday",
-                                                 "in-transit",
-                                                 "looking-for-work",
-                                                 "lunch",
-                                                 "meal",
-                                                 "meeting",
-                                                 "on-the-phone",
-                                                 "other",
-                                                 "performance",
-                                                 "permanent-absence",
-                                                 "playing",
-                                                 "presentation",
-                                                 "shopping",
-                                                 "sleeping",
-                                                 "spectator",
-                                                 "steering",
-                                                 "travel",
-                                                 "tv",
-                                                 "unknown",
-                                                 "vacation",
-                                                 "working",
-                                                 "worship",
-                                                 "dnd"};
-
-template <size_t N>
-static const char* name_of(uint32_t value, const char* const (&names)[N]) {
-    return value < N ? names[value] : nullptr;
-}
-
-template <size_t N>
-static size_t value_of(str::view name, const char* const (&names)[N]) { // N for an unknown one
-    return std::ranges::find(names, name) - names;
-}
+constexpr enum_words<presence::activity> activity_names{
+    "",
+    "appointment",
+    "away",
+    "breakfast",
+    "busy",
+    "dinner",
+    "holiday",
+    "in-transit",
+    "looking-for-work",
+    "lunch",
+    "meal",
+    "meeting",
+    "on-the-phone",
+    "other",
+    "performance",
+    "permanent-absence",
+    "playing",
+    "presentation",
+    "shopping",
+    "sleeping",
+    "spectator",
+    "steering",
+    "travel",
+    "tv",
+    "unknown",
+    "vacation",
+    "working",
+    "worship",
+    "dnd",
+};
 
 const char* presence_status_name(uint32_t status) {
-    return name_of(status, status_names);
+    return status_names.word_of(static_cast<presence::status>(status), nullptr);
 }
 
 presence::status presence_status_from_name(const char* name) {
-    return static_cast<presence::status>(value_of(name, status_names));
+    return status_names.value_of(name).value_or(presence::unset);
 }
 
 const char* presence_activity_name(uint32_t activity) {
-    return name_of(activity, activity_names);
+    return activity_names.word_of(static_cast<presence::activity>(activity), nullptr);
 }
 
 presence::activity presence_activity_from_name(const char* name) {
-    const size_t found = value_of(name, activity_names);
-    return found < std::size(activity_names) ? static_cast<presence::activity>(found)
-                                             : presence::none;
+    return activity_names.value_of(name).value_or(presence::none);
 }
 
 // ---- Charges

@@ -1,16 +1,12 @@
+#include "common/lib/enum_words.h"
 #include "common/voip/media/channels.h"
 
 namespace tarv_os {
 
-constexpr const char* type_names[] = {"", "LOCAL", "REMOTE", "RELAY", "H323", "H323EFC", "SKINNY"};
-constexpr const char* candidate_names[] = {"HOST", "SRFLX", "PRFLX", "RELAY"};
+constexpr enum_words<channels_type> type_names{"",     "LOCAL",   "REMOTE", "RELAY",
+                                               "H323", "H323EFC", "SKINNY", ""};
+constexpr enum_words<candidate_type> candidate_names{"HOST", "SRFLX", "PRFLX", "RELAY"};
 constexpr const char* hidden = "********";
-
-template <size_t N, class E>
-static const char* name_of(const char* const (&names)[N], E value) {
-    const auto index = static_cast<size_t>(value);
-    return index < N ? names[index] : "";
-}
 
 std::string coder_entry_text(const coder_entry& e) {
     return lib_string("%u:%s/%u(%u) %s xmit(%u) recv(%u) %#a:%u (%#a:%u) flags=%x", e.number,
@@ -26,7 +22,7 @@ static std::string bytes_of(uint16_t number) {
 
 static void trace_candidate(trace_text& out, const candidate& c) {
     out.print("\r\n    %s:%s addr([%a]:%u/%u)", c.foundation.empty() ? " " : c.foundation.c_str(),
-              name_of(candidate_names, c.type), c.addr, c.rtp_port, c.rtcp_port);
+              candidate_names[c.type], c.addr, c.rtp_port, c.rtcp_port);
     if (!ip_addr_is_any(c.related_addr) || c.related_rtp_port || c.related_rtcp_port)
         out.print(" related([%a]:%u/%u)", c.related_addr, c.related_rtp_port, c.related_rtcp_port);
     if (c.rtp_priority || c.rtcp_priority)
@@ -50,8 +46,8 @@ void channels_trace(trace_text& out, const packet& p) {
     }
     const channels c = channels::decode(p);
     trace_text whole(SIZE_MAX);
-    whole.print("\r\n      CHANNELS:%s,id(%x),guid(%.*H),flags(%x)", name_of(type_names, c.type),
-                c.id, c.device.size(), c.device, c.flags);
+    whole.print("\r\n      CHANNELS:%s,id(%x),guid(%.*H),flags(%x)", type_names[c.type], c.id,
+                c.device.size(), c.device, c.flags);
     if (c.key.suite)
         whole.print("\r\n      KEY:%s%s%s", bytes_of(c.key.tag), bytes_of(c.key.suite), hidden);
     for (const coder_entry& entry : c.coders)

@@ -1,12 +1,11 @@
 #include "common/voip/media/remote_media.h"
 
+#include "common/lib/enum_words.h"
+
 namespace tarv_os {
 
-static const char* remote_result_name(remote_media_result result) {
-    constexpr const char* names[] = {"OK", "FAILED", "NOT_CONNECTEED", "ABORTED"};
-    const auto number = static_cast<size_t>(result);
-    return number < std::size(names) ? names[number] : "";
-}
+constexpr enum_words<remote_media_result> remote_result_names{"OK", "FAILED", "NOT_CONNECTEED",
+                                                              "ABORTED"};
 
 void remote_media_event_created::trace(trace_text& out) const {
     out.print("REMOTE_MEDIA_CREATED(%x)", static_cast<const void*>(session));
@@ -21,7 +20,7 @@ void remote_media_event_channel::trace(trace_text& out) const {
 }
 
 void remote_media_event_channel_result::trace(trace_text& out) const {
-    out.print("REMOTE_MEDIA_CHANNEL_RESULT(%s,%i)", remote_result_name(result), default_active);
+    out.print("REMOTE_MEDIA_CHANNEL_RESULT(%s,%i)", remote_result_names[result], default_active);
     trace_text all(SIZE_MAX);
     for (const packet& offer : channels)
         channels_trace(all, offer);
@@ -29,7 +28,7 @@ void remote_media_event_channel_result::trace(trace_text& out) const {
 }
 
 void remote_media_event_delete_result::trace(trace_text& out) const {
-    out.print("REMOTE_MEDIA_DELETE_RESULT(%s)", remote_result_name(result));
+    out.print("REMOTE_MEDIA_DELETE_RESULT(%s)", remote_result_names[result]);
 }
 
 void remote_media_event_connect::trace(trace_text& out) const {
@@ -39,7 +38,7 @@ void remote_media_event_connect::trace(trace_text& out) const {
 }
 
 void remote_media_event_connect_result::trace(trace_text& out) const {
-    out.print("REMOTE_MEDIA_CONNECT_RESULT(%s)", remote_result_name(result));
+    out.print("REMOTE_MEDIA_CONNECT_RESULT(%s)", remote_result_names[result]);
 }
 
 void remote_media_event_disconnect::trace(trace_text& out) const {
@@ -47,7 +46,7 @@ void remote_media_event_disconnect::trace(trace_text& out) const {
 }
 
 void remote_media_event_disconnect_result::trace(trace_text& out) const {
-    out.print("REMOTE_MEDIA_DISCONNECT_RESULT(%s)", remote_result_name(result));
+    out.print("REMOTE_MEDIA_DISCONNECT_RESULT(%s)", remote_result_names[result]);
 }
 
 } // namespace tarv_os

@@ -1,12 +1,13 @@
 #include "common/protocol/sip/body/sip_dialog_info.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/body/sip_dialog_ids.h"
 #include "common/protocol/sip/body/sip_xml_body.h"
 
 namespace tarv_os {
 
-static constexpr xml_body_words<dialog_info_state> dialog_states{"trying", "proceeding", "early",
-                                                                 "confirmed", "terminated"};
+constexpr enum_words<dialog_info_state> dialog_states{"trying",    "proceeding", "early",
+                                                      "confirmed", "terminated", nullptr};
 
 // ---- Reading
 
@@ -38,7 +39,8 @@ bool dialog_info::decode(str::view body) {
     h450 = {.call_type = dialog.number_attribute("h450-call-type", -1),
             .call_state = dialog.number_attribute("h450-call-state", -1),
             .park_position = dialog.number_attribute("h450-park-position", -1)};
-    state = dialog_states.value_of(dialog.child("state").content());
+    state = dialog_states.value_of_nocase(dialog.child("state").content())
+                .value_or(dialog_info_state::none);
 
     const xml_body_element local = dialog.child("local").first_child();
     local_identity = local.content();
@@ -82,7 +84,7 @@ std::string dialog_info_encode(const dialog_info_document& document) {
     add_h450_attribute(dialog, "h450-call-state", document.h450.call_state);
     add_h450_attribute(dialog, "h450-park-position", document.h450.park_position);
 
-    dialog.add_if_given("state", dialog_states.word_of(document.state));
+    dialog.add_if_given("state", dialog_states[document.state]);
     add_participant(dialog, "local", document.local_identity);
     add_participant(dialog, "remote", document.remote_identity);
     return body.str(sip_max_xml_body);

@@ -1,11 +1,12 @@
 #include "common/protocol/sip/body/sip_reginfo.h"
 
+#include "common/lib/enum_words.h"
 #include "common/protocol/sip/body/sip_xml_body.h"
 
 namespace tarv_os {
 
 static constexpr const char* reginfo_namespace = "urn:ietf:params:xml:ns:reginfo";
-static constexpr xml_body_words<reginfo_state> reginfo_states{"init", "active", "terminated"};
+constexpr enum_words<reginfo_state> reginfo_states{"init", "active", "terminated", nullptr};
 
 bool reginfo::decode(str::view body) {
     const xml_body_reader document(body);
@@ -18,7 +19,8 @@ bool reginfo::decode(str::view body) {
 
     id = registration.attribute("id");
     aor = registration.attribute("aor");
-    state = reginfo_states.value_of(registration.attribute("state"));
+    state = reginfo_states.value_of_nocase(registration.attribute("state"))
+                .value_or(reginfo_state::none);
     return true;
 }
 
@@ -32,7 +34,7 @@ std::string reginfo_encode(const reginfo_document& document) {
     const xml_body_node registration = body.root().add("registration");
     registration.number_attribute("id", document.id)
         .attribute("aor", sip_body_uri(document.aor))
-        .attribute("state", reginfo_states.word_of(document.state));
+        .attribute("state", reginfo_states[document.state]);
     if (document.state == reginfo_state::active)
         registration.add("contact")
             .attribute("id", "1")
