@@ -1,6 +1,7 @@
 #include "common/pbx/front_end.h"
 
 #include "common/lib/document/xml_body.h"
+#include "common/lib/enum_words.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/module/dyn_instances.h"
@@ -82,10 +83,10 @@ std::string party_name_of(const endpoint_addr& address) {
 // ---- Calls
 
 const char* call_state_name(call_state state) {
-    constexpr const char* names[] = {nullptr,         "calling",      "incomplete",
-                                     "complete",      "alerting",     "connected",
-                                     "disconnecting", "disconnected", "parked"};
-    return names[static_cast<size_t>(state)];
+    static constexpr enum_words<call_state> names{nullptr,         "calling",      "incomplete",
+                                                  "complete",      "alerting",     "connected",
+                                                  "disconnecting", "disconnected", "parked"};
+    return names[state];
 }
 
 bool shows_remote_party(const pbx_connector_api& leg) {

@@ -1,6 +1,7 @@
 #include "common/pbx/client/client_session.h"
 
 #include "common/lib/crypto/cipher.h"
+#include "common/lib/enum_words.h"
 #include "common/os/debug.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/client/calls/client_calls.h"
@@ -95,23 +96,19 @@ pbx_client_endpoints& pbx_client_session::endpoints() const {
 
 // ---- What the client module shows
 
-static const char* client_state_code(pbx_client_session::state state) {
-    constexpr const char* codes[] = {"CLSD", "WAIT", "CONN", "RDIR"};
-    return codes[static_cast<size_t>(state)];
-}
-
 std::string pbx_client_session::log_line(const char* what) const {
-    return lib_string("(%010u:%s:%s) %s", id(), client_state_code(state_),
+    static constexpr enum_words<state> codes{"CLSD", "WAIT", "CONN", "RDIR"};
+    return lib_string("(%010u:%s:%s) %s", id(), codes[state_],
                       signature_.user.empty() ? "-" : signature_.user, what);
 }
 
 packet pbx_client_session::info() const {
-    constexpr const char* states[] = {"Closed", "Login", "Connected", "Redirected"};
+    static constexpr enum_words<state> states{"Closed", "Login", "Connected", "Redirected"};
     xml_body_writer info(xml_declaration::none, "client-session");
     const xml_body_node session = info.root();
     session.number_attribute("id", id())
         .number_attribute("time", kernel::get_uptime() - created_)
-        .attribute("state", states[static_cast<size_t>(state_)]);
+        .attribute("state", states[state_]);
     if (user_)
         session.attribute("guid", lib_string("%.16H", user_->record().guid))
             .attribute("cn", user_->cn())
@@ -122,12 +119,11 @@ packet pbx_client_session::info() const {
 }
 
 void pbx_client_session::describe(const void* session, packet& into) {
-    constexpr const char* states[] = {"CLOSED", "WAIT_LOGIN", "CONNECTED", ""};
+    static constexpr enum_words<state> states{"CLOSED", "WAIT_LOGIN", "CONNECTED", ""};
     const auto& it = *static_cast<const pbx_client_session*>(session);
-    into.put_tail(lib_string("%u %s@%s %s (calls:%u, im:%u)", it.id(), it.signature_.user,
-                             it.signature_.realm, states[static_cast<size_t>(it.state_)],
-                             it.parts_ ? it.calls().count() : 0,
-                             it.parts_ ? it.chats().count() : 0));
+    into.put_tail(lib_string(
+        "%u %s@%s %s (calls:%u, im:%u)", it.id(), it.signature_.user, it.signature_.realm,
+        states[it.state_], it.parts_ ? it.calls().count() : 0, it.parts_ ? it.chats().count() : 0));
 }
 
 // ---- Login

@@ -1,5 +1,6 @@
 #include "common/pbx/legs/leg_state.h"
 
+#include "common/lib/enum_words.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_owner.h"
 #include "common/pbx/legs/pbx_intercept.h"
@@ -59,10 +60,10 @@ std::optional<call_message> message_from_endpoint(const event& e) {
 }
 
 const char* leg_state::name() const {
-    constexpr const char* names[] = {"-",        "Calling",   "Incomplete",    "Complete",
-                                     "Alerting", "Connected", "Disconnecting", "Disconnecting",
-                                     "Parked"};
-    return names[static_cast<size_t>(code_)];
+    static constexpr enum_words<call_state> names{
+        "-",         "Calling",       "Incomplete",    "Complete", "Alerting",
+        "Connected", "Disconnecting", "Disconnecting", "Parked"};
+    return names[code_];
 }
 
 uint16_t leg_state::word() const {
@@ -80,6 +81,8 @@ call_message leg_state::message_of_state() const {
                                           x_conn,  x_disc,  r_disc,      r_conn};
     constexpr call_message of_calling[] = {r_setup, x_setup, r_setup_ack, r_call_proc, r_alert,
                                            r_conn,  x_disc,  r_disc,      r_conn};
+    static_assert(std::size(of_called) == enum_size<call_state>());
+    static_assert(std::size(of_calling) == enum_size<call_state>());
     return (to_endpoint() ? of_called : of_calling)[static_cast<size_t>(code_)];
 }
 

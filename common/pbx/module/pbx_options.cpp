@@ -1,5 +1,6 @@
 #include "common/pbx/module/pbx_options.h"
 
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/os/modular.h"
 #include "common/os/vars.h"
@@ -20,6 +21,7 @@ constexpr config_word mode_words[] = {{"off", "OFF"},
                                       {"slave", "Slave"},
                                       {"standby", "Standby"},
                                       {"stdby-slv", "Standby-Slave"}};
+static_assert(std::size(mode_words) == enum_size<pbx_mode>());
 
 constexpr config_word tone_plans[] = {
     {"0", "EUROPE-PBX"},   {"1", "EUROPE-PUBLIC"}, {"2", "US"},        {"3", "UK"},

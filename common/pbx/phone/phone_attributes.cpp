@@ -1,30 +1,14 @@
 #include "common/pbx/phone/phone_attributes.h"
 
+#include "common/lib/enum_words.h"
+
 #include <algorithm>
 
 namespace tarv_os {
 
-static constexpr const char* phone_lamp_names[] = {"off", "on", "blink", "flicker"};
-static constexpr const char* phone_protocol_names[] = {"h323", "th323", "sh323",
-                                                       "sip",  "tsip",  "sips"};
-
-template <class Choice>
-static Choice choice_named(std::span<const char* const> names, std::string_view name,
-                           Choice otherwise) {
-    for (size_t i = 0; i < names.size(); i++)
-        if (str::equal_nocase(names[i], name))
-            return static_cast<Choice>(i);
-    return otherwise;
-}
-
-phone_protocol phone_prot_index(std::string_view name) {
-    return choice_named(phone_protocol_names, name, phone_protocol::h323);
-}
-
-const char* phone_prot_name(phone_protocol protocol) {
-    const auto index = static_cast<size_t>(protocol);
-    return phone_protocol_names[index < std::size(phone_protocol_names) ? index : 0];
-}
+constexpr enum_words<phone_lamp> phone_lamp_names{"off", "on", "blink", "flicker"};
+constexpr enum_words<phone_protocol> phone_protocol_names{"h323", "th323", "sh323",
+                                                          "sip",  "tsip",  "sips"};
 
 // ---- From text
 
@@ -59,11 +43,11 @@ void phone_value_parse(phone_password& value, std::string_view text) {
 }
 
 void phone_value_parse(phone_lamp& value, std::string_view text) {
-    value = choice_named(phone_lamp_names, text, value);
+    value = phone_lamp_names.value_of_nocase(text).value_or(value);
 }
 
 void phone_value_parse(phone_protocol& value, std::string_view text) {
-    value = phone_prot_index(text);
+    value = phone_protocol_names.value_of_nocase(text).value_or(phone_protocol::h323);
 }
 
 // ---- To text
@@ -93,11 +77,11 @@ std::string phone_value_text(const phone_password& value) {
 }
 
 std::string phone_value_text(phone_lamp value) {
-    return phone_lamp_names[static_cast<size_t>(value)];
+    return phone_lamp_names[value];
 }
 
 std::string phone_value_text(phone_protocol value) {
-    return phone_prot_name(value);
+    return phone_protocol_names[value];
 }
 
 std::string phone_attr_text(std::string_view name, std::string_view value) {

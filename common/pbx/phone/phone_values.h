@@ -31,8 +31,6 @@ struct phone_password {
 enum class phone_lamp : uint8_t { off, on, blink, flicker };
 
 enum class phone_protocol : uint8_t { h323, th323, sh323, sip, tsip, sips };
-phone_protocol phone_prot_index(std::string_view name); // in any case; h323 for an unknown one
-const char* phone_prot_name(phone_protocol protocol);
 
 // What is written beyond the values that differ from their defaults.
 struct phone_write_options {

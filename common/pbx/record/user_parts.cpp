@@ -1,24 +1,9 @@
 #include "common/pbx/record/user_parts.h"
 
+#include "common/lib/enum_words.h"
 #include "common/pbx/record/record_xml.h"
 
 namespace tarv_os {
-
-namespace {
-
-// The words for the values of an enum; null for one that is never written.
-template <class Enum, size_t N>
-struct enum_words {
-    const char* words[N];
-
-    const char* word_of(Enum value) const { return words[static_cast<size_t>(value)]; }
-    Enum value_of(const text& word, Enum otherwise) const {
-        const auto found = std::ranges::find_if(words, [&](auto each) { return word == each; });
-        return found == std::end(words) ? otherwise : static_cast<Enum>(found - words);
-    }
-};
-
-} // namespace
 
 static uint32_t count_of(xml_body_element element, const char* name) {
     return std::max(element.number_attribute(name, 0), 0);
@@ -57,25 +42,25 @@ void party_record::write_xml(xml_body_node element) const {
 
 // ---- Groups
 
-static constexpr enum_words<membership_record::dynamic, 3> dynamic_words{nullptr, "in", "out"};
+constexpr enum_words<membership_record::dynamic> dynamic_words{nullptr, "in", "out"};
 
 membership_record membership_record::read_xml(xml_body_element element) {
     return {.name = element.text_attribute("name"),
             .active = element.attribute("mode") == "active",
-            .dyn = dynamic_words.value_of(element.attribute("dyn"), dynamic::none)};
+            .dyn = dynamic_words.value_of(element.attribute("dyn")).value_or(dynamic::none)};
 }
 
 void membership_record::write_xml(xml_body_node parent) const {
     parent.add("grp")
         .attribute("name", name)
         .attribute("mode", active ? "active" : nullptr)
-        .attribute("dyn", dynamic_words.word_of(dyn));
+        .attribute("dyn", dynamic_words[dyn]);
 }
 
 // ---- Diversions
 
-static constexpr enum_words<diversion_record::kind, 4> diversion_words{"cfu", "cfb", "cfnr"};
-static constexpr enum_words<diversion_record::source_rule, 3> source_words{nullptr, "do", "dont"};
+constexpr enum_words<diversion_record::kind> diversion_words{"cfu", "cfb", "cfnr", nullptr};
+constexpr enum_words<diversion_record::source_rule> source_words{nullptr, "do", "dont"};
 
 bool diversion_record::applies_to(const sig_party& caller, bool is_external) const {
     const auto names_caller = [&](const source& each) {
@@ -93,10 +78,10 @@ bool diversion_record::applies_to(const sig_party& caller, bool is_external) con
 diversion_record diversion_record::read_xml(xml_body_element element) {
     const xml_body_element src = element.child("src");
     diversion_record rule{
-        .type = diversion_words.value_of(element.attribute("type"), kind::unknown),
+        .type = diversion_words.value_of(element.attribute("type")).value_or(kind::unknown),
         .condition = bool_condition::read_xml(element),
         .target = party_record::read_xml(element.child("ep")),
-        .callers = source_words.value_of(src.attribute("type"), source_rule::any)};
+        .callers = source_words.value_of(src.attribute("type")).value_or(source_rule::any)};
     for (const xml_body_element ep : src.children("ep")) {
         source& added = rule.sources.emplace_back(source{party_record::read_xml(ep)});
         if (ep.attribute("ext"))
@@ -106,12 +91,12 @@ diversion_record diversion_record::read_xml(xml_body_element element) {
 }
 
 void diversion_record::write_xml(xml_body_node parent) const {
-    const xml_body_node cd = parent.add("cd").attribute("type", diversion_words.word_of(type));
+    const xml_body_node cd = parent.add("cd").attribute("type", diversion_words[type]);
     condition.write_xml(cd);
     target.write_xml(cd.add("ep"));
     if (callers == source_rule::any)
         return;
-    const xml_body_node src = cd.add("src").attribute("type", source_words.word_of(callers));
+    const xml_body_node src = cd.add("src").attribute("type", source_words[callers]);
     for (const source& each : sources) {
         const xml_body_node ep = src.add("ep");
         each.party.write_xml(ep);
@@ -188,15 +173,14 @@ void device_record::write_xml(xml_body_node parent) const {
 
 // ---- Profiles
 
-static constexpr enum_words<contact_record::external, 3> external_words{nullptr, "tel", "sip"};
+constexpr enum_words<contact_record::external> external_words{nullptr, "tel", "sip"};
 
 contact_record contact_record::read_xml(xml_body_element element) {
-    const text ext = element.attribute("ext");
     return {.id = static_cast<uint16_t>(count_of(element, "id")),
             .name = element.text_attribute("name"),
             .num = element.text_attribute("num"),
             .dsp = element.text_attribute("dsp"),
-            .ext = ext.empty() ? external::no : external_words.value_of(ext, external::sip),
+            .ext = external_words.value_of(element.attribute("ext")).value_or(external::sip),
             .presence = element.flag_attribute("pr"),
             .dialog = element.flag_attribute("di")};
 }
@@ -204,7 +188,7 @@ contact_record contact_record::read_xml(xml_body_element element) {
 void contact_record::write_xml(xml_body_node parent) const {
     const xml_body_node contact = parent.add("c").number_attribute("id", id);
     contact.text_if_any("name", name).text_if_any("num", num).text_if_any("dsp", dsp);
-    contact.attribute("ext", external_words.word_of(ext)).flag("pr", presence).flag("di", dialog);
+    contact.attribute("ext", external_words[ext]).flag("pr", presence).flag("di", dialog);
 }
 
 profile_record profile_record::read_xml(xml_body_element element) {

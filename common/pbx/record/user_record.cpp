@@ -1,21 +1,19 @@
 #include "common/pbx/record/user_record.h"
 
+#include "common/lib/enum_words.h"
 #include "common/pbx/record/record_xml.h"
 
 namespace tarv_os {
 
-static constexpr const char* admin_level_names[] = {nullptr,        "full",   "all-objects",
+constexpr enum_words<admin_level> admin_level_names{nullptr,        "full",   "all-objects",
                                                     "non-critical", "cf-grp", "view"};
 
 const char* admin_level_name(admin_level level) {
-    return admin_level_names[static_cast<size_t>(level)];
+    return admin_level_names[level];
 }
 
 admin_level admin_level_from_name(std::string_view name) {
-    for (size_t i = 1; i < std::size(admin_level_names); ++i)
-        if (name == admin_level_names[i])
-            return static_cast<admin_level>(i);
-    return admin_level::none;
+    return admin_level_names.value_of(name).value_or(admin_level::none);
 }
 
 static std::vector<std::string> items_of(std::string_view list, char separator) {

@@ -20,6 +20,7 @@ constexpr built_in_object built_in_objects[] = {
     {"_STANDBY_", false, false}, {"_MASTER_", false, true}, {"_ACTIVE_", false, false},
     {"_UNKNOWN_", true, false},
 };
+static_assert(std::size(built_in_objects) == enum_size<built_in>());
 
 template <class Index, class Position>
 pbx_user* user_at(const Index& index, Position position) {

@@ -1,6 +1,7 @@
 // All users and objects of a PBX, and the indexes by which they are found.
 #pragma once
 
+#include "common/lib/enum_words.h"
 #include "common/os/kernel.h"
 
 #include <map>
@@ -95,9 +96,9 @@ private:
     pbx_api& pbx_;
     std::map<std::string, pbx_user*, cn_order> by_cn_;
     std::map<guid, pbx_user*> by_guid_;
-    std::array<name_index, 4> by_name_;
+    std::array<name_index, enum_size<index>()> by_name_;
     std::map<unique_key, std::set<std::string>, key_order> waiting_; // the cns
-    std::array<pbx_user*, 7> built_in_{};
+    std::array<pbx_user*, enum_size<built_in>()> built_in_{};
     std::map<const pbx_user*, std::unique_ptr<pbx_user>> owned_;
 };
 

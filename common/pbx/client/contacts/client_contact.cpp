@@ -1,6 +1,7 @@
 #include "common/pbx/client/contacts/client_contact.h"
 
 #include "common/lib/document/xml_body.h"
+#include "common/lib/enum_words.h"
 #include "common/os/debug.h"
 #include "common/pbx/client/client.h"
 #include "common/pbx/client/client_session.h"
@@ -30,11 +31,11 @@ void pbx_client_contact::change(contact_record record) {
 }
 
 void pbx_client_contact::report(const char* element) const {
-    constexpr const char* types[] = {"int", "tel", "sip"};
+    static constexpr enum_words<contact_record::external> types{"int", "tel", "sip"};
     xml_body_writer update(xml_declaration::none, element);
     update.root()
         .number_attribute("id", record_.id)
-        .attribute("type", types[static_cast<size_t>(record_.ext)])
+        .attribute("type", types[record_.ext])
         .text_if_any("display", record_.dsp)
         .text_if_any("number", record_.num)
         .text_if_any("name", record_.name)
