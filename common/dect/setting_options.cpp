@@ -26,10 +26,10 @@ setting_options::setting_options(config_context* context, const system_settings&
     offer_ac_modes({"With User AC", "With System AC", "Disable"});
 }
 
-void setting_options::offer_ac_modes(const std::array<const char*, 3>& texts) {
+void setting_options::offer_ac_modes(const enum_words<dect_ac_mode>& texts) {
     std::vector<config_word> words;
     for (const dect_ac_mode mode : {dect_ac_mode::user, dect_ac_mode::system, dect_ac_mode::none})
-        words.push_back({dect_ac_mode_name(mode), texts[static_cast<size_t>(mode)]});
+        words.push_back({dect_ac_mode_name(mode), texts[mode]});
     ac_mode_.offer(std::move(words));
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/dect/system_settings.h"
+#include "common/lib/enum_words.h"
 #include "common/voip/media/coder_setting.h"
 
 namespace tarv_os {
@@ -14,7 +15,7 @@ public:
     setting_options(config_context* context, const system_settings& defaults);
 
     // The texts for "USER", "SYSTEM" and "NO".
-    void offer_ac_modes(const std::array<const char*, 3>& texts);
+    void offer_ac_modes(const enum_words<dect_ac_mode>& texts);
 
     system_settings read() const;
     void set(const system_settings& settings);

@@ -1,20 +1,18 @@
 #include "common/dect/system_settings.h"
 
+#include "common/lib/enum_words.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
 
-static constexpr const char* ac_mode_names[] = {"USER", "SYSTEM", "NO"};
+constexpr enum_words<dect_ac_mode> ac_mode_names{"USER", "SYSTEM", "NO"};
 
 const char* dect_ac_mode_name(dect_ac_mode mode) {
-    return ac_mode_names[static_cast<size_t>(mode)];
+    return ac_mode_names[mode];
 }
 
 dect_ac_mode dect_ac_mode_from_name(std::string_view name) {
-    for (const dect_ac_mode mode : {dect_ac_mode::user, dect_ac_mode::system, dect_ac_mode::none})
-        if (name == dect_ac_mode_name(mode))
-            return mode;
-    return dect_ac_mode::system;
+    return ac_mode_names.value_of(name).value_or(dect_ac_mode::system);
 }
 
 system_settings::system_settings(uint8_t keying) {

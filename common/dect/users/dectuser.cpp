@@ -1,19 +1,18 @@
 #include "common/dect/users/dectuser.h"
 
+#include "common/lib/enum_words.h"
+
 namespace tarv_os {
 
-static constexpr const char* rights_names[] = {"none", "full", "all-objects", "non-critical",
+constexpr enum_words<dect_rights> rights_names{"none", "full", "all-objects", "non-critical",
                                                "cf-grp"};
 
 const char* dect_rights_name(dect_rights rights) {
-    return rights_names[static_cast<size_t>(rights)];
+    return rights_names[rights];
 }
 
 dect_rights dect_rights_from_name(std::string_view name) {
-    for (size_t i = 0; i < std::size(rights_names); ++i)
-        if (name == rights_names[i])
-            return static_cast<dect_rights>(i);
-    return dect_rights::none;
+    return rights_names.value_of(name).value_or(dect_rights::none);
 }
 
 } // namespace tarv_os

@@ -1,5 +1,6 @@
 #include "common/lib/document/json.h"
 
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 
@@ -144,13 +145,13 @@ ip_addr json_io::get_ip(index parent, const char* name, bool* present) const {
 // ---- Debug output
 
 void json_io::dump() const {
-    static constexpr const char* names[] = {"OBJECT", "ARRAY", "VALUE"};
+    static constexpr enum_words<item_type> names{"OBJECT", "ARRAY", "VALUE"};
     for (index i = 0; i < std::min<index>(items_.size(), 256); ++i) {
         const item& it = items_[i];
         const unsigned base = it.parent == none ? 4095 : it.parent;
         const unsigned count = it.type == item_type::value ? it.length : items_.end(i) - i - 1;
         debug::printf("(%u): base=%u count=%u flags=%u %s=%s/%s", i, base, count, it.quoted,
-                      names[static_cast<int>(it.type)], it.name, it.value);
+                      names[it.type], it.name, it.value);
     }
 }
 

@@ -1,5 +1,7 @@
 #include "common/media/ice/ice_check_list.h"
 
+#include "common/lib/enum_words.h"
+
 namespace tarv_os {
 
 constexpr size_t max_learnt = 4;
@@ -13,10 +15,10 @@ uint64_t ice_pair_priority(uint32_t own, uint32_t peer, bool controlling) {
 
 std::string ice_check::description() const {
     const auto describe = [this](const ice_component& c) {
-        constexpr const char* states[] = {"frozen", "waiting",   "in-progress", "succeeded",
-                                          "failed", "nominated", "valid"};
+        static constexpr enum_words<ice_state> states{
+            "frozen", "waiting", "in-progress", "succeeded", "failed", "nominated", "valid"};
         return lib_string("%s(%a:%u -> %a:%u %s%s)", name_of(c), local_addr, c.local_port,
-                          remote_addr, c.remote_port, states[static_cast<size_t>(c.state)],
+                          remote_addr, c.remote_port, states[c.state],
                           c.nominated ? " nominated" : "");
     };
     return describe(rtp) + ", " + describe(rtcp);

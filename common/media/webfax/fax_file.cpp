@@ -1,5 +1,6 @@
 #include "common/media/webfax/fax_file.h"
 
+#include "common/lib/enum_words.h"
 #include "common/media/webfax/fax_url.h"
 
 namespace tarv_os {
@@ -8,26 +9,25 @@ constexpr int file_block = 4096;
 constexpr int enough_read = 5120;
 
 static const char* text_of(file_result result) {
-    constexpr const char* texts[] = {"successful",
-                                     "file in use or system busy",
-                                     "file not found",
-                                     "file system not mounted",
-                                     "operation not allowed",
-                                     "authentication required",
-                                     "file system out of space",
-                                     "file already exists",
-                                     "invalid arguments",
-                                     "target is a directory",
-                                     "operation not supported",
-                                     "unspecified error"};
-    const auto number = static_cast<size_t>(result);
-    return number < std::size(texts) ? texts[number] : "unknown error";
+    static constexpr enum_words<file_result> texts{"successful",
+                                                   "file in use or system busy",
+                                                   "file not found",
+                                                   "file system not mounted",
+                                                   "operation not allowed",
+                                                   "authentication required",
+                                                   "file system out of space",
+                                                   "file already exists",
+                                                   "invalid arguments",
+                                                   "target is a directory",
+                                                   "operation not supported",
+                                                   "unspecified error"};
+    return texts.word_of(result, "unknown error");
 }
 
 static const char* text_of(file_close_reason reason) {
-    constexpr const char* texts[] = {"normal close", "device removed", "file system unmounted"};
-    const auto number = static_cast<size_t>(reason);
-    return number < std::size(texts) ? texts[number] : "unknown reason";
+    static constexpr enum_words<file_close_reason> texts{"normal close", "device removed",
+                                                         "file system unmounted"};
+    return texts.word_of(reason, "unknown reason");
 }
 
 void fax_file::open(const std::string& name, fax_direction direction) {

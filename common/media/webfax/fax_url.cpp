@@ -1,5 +1,7 @@
 #include "common/media/webfax/fax_url.h"
 
+#include "common/lib/enum_words.h"
+
 namespace tarv_os {
 
 constexpr uint8_t final_text = 3, continued_text = 4;
@@ -36,9 +38,10 @@ std::string fax_error_url(const char* cause, std::string_view description) {
 }
 
 std::string fax_progress_url(const fax_report& report) {
-    constexpr const char* causes[] = {"unknown",   "no-response", "timeout", "bad-connection",
-                                      "by-remote", "file-type",   "remote",  "protocol"};
-    const char* cause = causes[static_cast<size_t>(report.cause)];
+    static constexpr enum_words<fax_cause> causes{"unknown",        "no-response", "timeout",
+                                                  "bad-connection", "by-remote",   "file-type",
+                                                  "remote",         "protocol"};
+    const char* cause = causes[report.cause];
     switch (report.status) {
     case fax_status::none:
         break;

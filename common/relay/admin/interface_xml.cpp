@@ -1,3 +1,4 @@
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/relay/admin/relay_xml.h"
 #include "common/relay/config/interface_options.h"
@@ -29,7 +30,7 @@ constexpr const char* type_choices =
     R"(<voip-type title="ENUM" value="enum"/>)"
     R"(<voip-type title="Gatekeeper / Registrar" value="ep"/>)";
 
-constexpr const char* protocol_choices[] = {
+constexpr enum_words<voip_protocol> protocol_choices{
     R"(<prot title="H.323" value="H323"/><prot title="H323/TCP" value="TH323"/>)"
     R"(<prot title="H.323/TLS" value="SH323"/>)",
     R"(<prot title="SIP"  value="SIP" />)", R"(<prot title="SIP/TCP" value="TSIP"/>)",
@@ -148,9 +149,7 @@ private:
             return;
         xml_.add_content(top_, type_choices);
         for (voip_provider* provider : table_.providers())
-            if (const auto number = static_cast<size_t>(provider->get_protocol());
-                number < std::size(protocol_choices))
-                xml_.add_content(top_, protocol_choices[number]);
+            xml_.add_content(top_, protocol_choices[provider->get_protocol()]);
         xml_.add_content(top_, number_choices);
     }
 

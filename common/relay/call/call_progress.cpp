@@ -1,12 +1,13 @@
 #include "common/relay/call/call_progress.h"
 
-#include <array>
+#include "common/lib/enum_words.h"
 
 namespace tarv_os {
 
 const char* call_progress::state_name() const {
-    return std::array{"Idle",      "Dialing",  "Proceeding", "Alerting",
-                      "Connected", "Clearing", "Transfer"}[static_cast<size_t>(state_)];
+    static constexpr enum_words<relay_call_state> names{
+        "Idle", "Dialing", "Proceeding", "Alerting", "Connected", "Clearing", "Transfer"};
+    return names[state_];
 }
 
 void call_progress::alert() {

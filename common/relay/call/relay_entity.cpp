@@ -1,5 +1,6 @@
 #include "common/relay/call/relay_entity.h"
 
+#include "common/lib/enum_words.h"
 #include "common/relay/call/relay_context.h"
 #include "common/relay/call/relayfty.h"
 #include "common/relay/media/media_relay.h"
@@ -30,9 +31,10 @@ void relay_entity::let_go() {
 // ---- Small steps
 
 const char* relay_entity::type_name() const {
-    return std::array{"RTP Media",          "Control Call",    "Presence Subscription",
-                      "Instant Messaging",  "Call Completion", "MWI Subscription",
-                      "Dialog Subscription"}[static_cast<size_t>(offer.type)];
+    static constexpr enum_words<relay_call_type> names{
+        "RTP Media",       "Control Call",     "Presence Subscription", "Instant Messaging",
+        "Call Completion", "MWI Subscription", "Dialog Subscription"};
+    return names[offer.type];
 }
 
 void relay_entity::unpause_both() {

@@ -1,6 +1,7 @@
 #include "common/relay/config/interface_options.h"
 
 #include "common/feature_codes/feature_state.h"
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "common/voip/media/coder_setting.h"
@@ -286,7 +287,8 @@ const interface_option& interface_option::named(std::string_view name) {
 }
 
 bool interface_option::is_for(interface_kind kind) const {
-    return str::is_one_of("gisr"[static_cast<size_t>(kind)], str::to_lower(lines));
+    return str::contains(str::to_lower(lines),
+                         enum_words<interface_kind>{"g", "i", "s", "r"}[kind]);
 }
 
 void interface_option::take(interface_settings& into, const char* word) const {

@@ -1,9 +1,11 @@
 #include "common/relay/config/interface_settings.h"
 
+#include "common/lib/enum_words.h"
+
 namespace tarv_os {
 
 const char* interface_kind_name(interface_kind kind) {
-    return std::array{"voip", "phys", "sip", "reg"}[static_cast<size_t>(kind)];
+    return enum_words<interface_kind>{"voip", "phys", "sip", "reg"}[kind];
 }
 
 const char* protocol_name(voip_protocol protocol) {

@@ -1,6 +1,7 @@
 // The numbers and names of an interface, and who has registered for them.
 #pragma once
 
+#include "common/lib/enum_words.h"
 #include "common/relay/config/interface_settings.h"
 
 #include <map>
@@ -24,9 +25,7 @@ struct gk_registration {
     static kind kind_of_peer(const ip_addr& addr) {
         return ip_addr_is_any(addr) ? kind::interface : kind::gatekeeper;
     }
-    const char* kind_name() const {
-        return std::array{"GK", "EP", "GW", "IF"}[static_cast<size_t>(is)];
-    }
+    const char* kind_name() const { return enum_words<kind>{"GK", "EP", "GW", "IF"}[is]; }
 };
 
 struct gk_alias : interface_alias {

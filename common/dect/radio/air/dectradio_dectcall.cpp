@@ -3,12 +3,13 @@
 #include "common/dect/radio/air/air_keypad.h"
 #include "common/dect/radio/air/air_log.h"
 #include "common/dect/radio/air/incoming_handovers.h"
+#include "common/lib/enum_words.h"
 
 namespace tarv_os {
 
 namespace {
 
-constexpr const char* air_state_names[] = {
+constexpr enum_words<air_state> air_state_names{
     "Init",           "Setup-sent", "Setup-received", "Setup-ack-sent", "Setup-ack-received",
     "Call-proc-sent", "Alerting",   "Ringing",        "Connected",      "Disc-sent",
     "Disc-received",  "Released"};
@@ -359,7 +360,7 @@ void dectradio_dectcall::end_check() {
 
 void dectradio_dectcall::write_xml(xml_body_node call) const {
     const xml_body_node dect = call.add("dect")
-                                   .attribute("state", air_state_names[static_cast<int>(state_)])
+                                   .attribute("state", air_state_names[state_])
                                    .attribute("coder", coder_text(media_.coder().coder));
     const auto text = [&](const char* blanks) {
         dect.document().add_content(dect.index(), blanks);

@@ -4,6 +4,7 @@
 #include "common/dect/users/gw_value.h"
 #include "common/dect/users/handsets/handset_table.h"
 #include "common/dect/users/user_writer.h"
+#include "common/lib/enum_words.h"
 #include "common/os/vars.h"
 
 namespace tarv_os {
@@ -40,7 +41,7 @@ packet users_import::end_of_file(file_kind kind) {
 }
 
 static const char* cause_of(import_result result) {
-    static constexpr const char* causes[] = {
+    static constexpr enum_words<import_result> causes{
         "Import Ok.",
         "IPEI is too long.",
         "IPEI is too short.",
@@ -60,7 +61,7 @@ static const char* cause_of(import_result result) {
         "User number already exists.",
         "IPEI already exists.",
     };
-    return causes[static_cast<size_t>(result)];
+    return causes[result];
 }
 
 void users_import::read_file(std::string_view lines, file_kind kind) {
