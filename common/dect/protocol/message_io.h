@@ -6,6 +6,7 @@
 #pragma once
 
 #include "common/lib/document/xml_body.h"
+#include "common/lib/enum_words.h"
 
 #include <optional>
 
@@ -44,21 +45,20 @@ public:
     // The element itself. `cmd` is its first attribute.
     bool element(const char* name, const char* cmd = nullptr);
 
-    // An enum whose values have these words, in their order.
-    using words = std::initializer_list<const char*>;
+    // An enum whose values have these words.
     template <class Enum>
-    bool element_of(words names, Enum& value) { // the name of the element
-        return to_ ? element(names.begin()[static_cast<size_t>(value)])
-                   : read_word(from_.name(), names, value);
+    using words = const enum_words<std::type_identity_t<Enum>>&;
+    template <class Enum>
+    bool element_of(words<Enum> names, Enum& value) { // the name of the element
+        return to_ ? element(names[value]) : read_word(from_.name(), names, value);
     }
     template <class Enum>
-    bool word(const char* name, words values, Enum& value) {
-        return to_ ? write(name, values.begin()[static_cast<size_t>(value)])
-                   : read_word(from_.attribute(name), values, value);
+    bool word(const char* name, words<Enum> values, Enum& value) {
+        return to_ ? write(name, values[value]) : read_word(from_.attribute(name), values, value);
     }
 
     template <class Enum>
-    bool word_if_any(const char* name, words values, std::optional<Enum>& value) {
+    bool word_if_any(const char* name, words<Enum> values, std::optional<Enum>& value) {
         Enum found = value.value_or(Enum{});
         if ((!to_ || value) && word(name, values, found))
             value = found;
@@ -141,10 +141,10 @@ private:
     message_io add(const char* name) { return message_io(*to_, to_->add_tag(node_, name)); }
 
     template <class Enum>
-    static bool read_word(str::view word, words values, Enum& value) {
-        const auto* found = std::ranges::find(values, word);
-        value = static_cast<Enum>(found - values.begin());
-        return found != values.end();
+    static bool read_word(str::view word, words<Enum> values, Enum& value) {
+        const std::optional<Enum> found = values.value_of(word);
+        value = found.value_or(value);
+        return found.has_value();
     }
 
     xml_body_element from_; // none when writing
