@@ -1,18 +1,18 @@
 // Media descriptors as scripts write them.
 
 #include "common/lib/crypto/cipher_suite.h"
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "test/events/voip_values.h"
 
 namespace tarv_os {
 
-static constexpr std::string_view types[] = {"",     "LOCAL",   "REMOTE", "RELAY",
-                                             "H323", "H323EFC", "SKINNY", "SIP"};
+constexpr enum_words<channels_type> types{"",     "LOCAL",   "REMOTE", "RELAY",
+                                          "H323", "H323EFC", "SKINNY", "SIP"};
 
 static channels_type read_type(const script_element& record) {
-    const auto* found = std::ranges::find(types, str::view(record.attribute("src")));
-    return static_cast<channels_type>(found == std::end(types) ? 0 : found - types);
+    return types.value_of(record.attribute("src")).value_or(channels_type::none);
 }
 
 static srtp_key read_key(const script_element& element) {
@@ -164,7 +164,7 @@ static std::string source_of(const char* name, const channels& record) {
             return lib_string("<!-- leave out <%s>: no script can name %s -->", name,
                               coder_text(entry.coder));
     script_source element(name);
-    element.attribute("src", std::string(types[static_cast<size_t>(record.type)]));
+    element.attribute("src", std::string(types[record.type]));
     element.attribute("id", record.id);
     if (record.flags != channels().flags)
         element.attribute("flags", record.flags);

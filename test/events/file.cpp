@@ -1,5 +1,6 @@
 #include "common/os/file_events.h"
 
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "test/script_form.h"
 
@@ -38,18 +39,16 @@ static void flags(script_fields& f, uint32_t& field) {
 }
 
 static void result(script_fields& f, file_result& field) {
-    static constexpr const char* words[] = {
-        "success",       "busy",         "not_found",     "not_mounted",      "not_allowed",
-        "auth_required", "out_of_space", "already_exist", "invalid_argument", "is_directory",
-        "not_supported", // any other word means file_result::error
-    };
+    static constexpr enum_words<file_result> words{
+        "success",          "busy",          "not_found",     "not_mounted",
+        "not_allowed",      "auth_required", "out_of_space",  "already_exist",
+        "invalid_argument", "is_directory",  "not_supported", "error"};
     if (field != file_result::success)
-        f.write("result", text(field == file_result::error ? "error" : words[size_t(field)]));
+        f.write("result", text(words[field]));
     const char* word = f.element().attribute("result");
-    const auto* found = std::find_if(std::begin(words), std::end(words), [word](const char* known) {
-        return !word || str::equal_nocase(word, known);
-    });
-    const auto sent = std::exchange(field, static_cast<file_result>(found - words));
+    const auto named =
+        word ? words.value_of_nocase(word).value_or(file_result::error) : file_result::success;
+    const auto sent = std::exchange(field, named);
     f.compare("result", sent == field);
 }
 

@@ -1,5 +1,6 @@
 #include "common/relay/routing/gk_map.h"
 
+#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 
 #include <utility>
@@ -9,6 +10,7 @@ namespace tarv_os {
 namespace {
 
 constexpr std::string_view pseudo_destinations[] = {"*", "MAP", "TRY", "RERT", "DISC"};
+static_assert(std::size(pseudo_destinations) + 1 == enum_size<map_destination::kind>());
 constexpr std::string_view ton_letters = "uinxsa??";
 constexpr std::pair<char, uint8_t> plan_letters[] = {{'u', 0}, {'i', 1}, {'p', 9}};
 constexpr std::string_view flag_letters = "fmwnvidlxbhep";

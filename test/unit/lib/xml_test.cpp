@@ -1,4 +1,5 @@
 #include "common/lib/document/xml.h"
+#include "common/lib/enum_words.h"
 
 #include <gtest/gtest.h>
 
@@ -12,7 +13,7 @@ static std::string nodes(const xml_io& doc) {
     std::string all;
     for (xml_io::index i = 0; i < doc.node_count(); ++i) {
         all += all.empty() ? "" : " ";
-        all += std::array{"<", "=", "", "-", "packet", "->"}[static_cast<int>(doc.type(i))];
+        all += enum_words<xml_io::node_type>{"<", "=", "", "-", "packet", "->"}[doc.type(i)];
         all += std::string_view(doc.text(i) ? doc.text(i) : "", doc.text_length(i));
         EXPECT_TRUE(!doc.text(i) || strlen(doc.text(i)) == doc.text_length(i)) << all;
     }

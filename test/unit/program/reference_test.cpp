@@ -1,5 +1,6 @@
 // docs/scripts.md and the pages in docs/scripts tell people how to write scripts. What they say
 // must be so, and complete.
+#include "common/lib/enum_words.h"
 #include "common/os/modular.h"
 #include "common/relay/config/interface_options.h"
 #include "test/unit/event_check.h"
@@ -209,10 +210,11 @@ static void add_fields(event_fields& fields, const std::string& cell, meaning us
 
 // "port: only_sent", one a line.
 static std::string text_of(const event_fields& fields) {
-    static constexpr const char* meanings[] = {"", "only sent", "compared", "compared when absent"};
+    static constexpr enum_words<meaning> meanings{"", "only sent", "compared",
+                                                  "compared when absent"};
     std::string text;
     for (const auto& [name, how] : fields)
-        text += name + ": " + meanings[static_cast<int>(how)] + '\n';
+        text += name + ": " + meanings[how] + '\n';
     return text;
 }
 

@@ -1,4 +1,5 @@
 // Two phones whose calls meet in a box, which moves their media about.
+#include "common/lib/enum_words.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 
 #include <random>
@@ -16,7 +17,7 @@ const struct {
                    {"tcp", {}}};
 
 enum class move : uint8_t { transit, relay, local, remote, remote_late };
-constexpr const char* move_names[] = {"transit", "relay", "local", "remote", "remote_late"};
+constexpr enum_words<move> move_names{"transit", "relay", "local", "remote", "remote_late"};
 
 class two_calls {
 public:
@@ -75,7 +76,7 @@ public:
     }
 
     void check(move how) {
-        SCOPED_TRACE(move_names[static_cast<int>(how)]);
+        SCOPED_TRACE(move_names[how]);
         EXPECT_EQ(anna.alarms + in.alarms + out.alarms + bert.alarms, "");
         if (how == move::transit)
             return expect_joined(anna, bert);
