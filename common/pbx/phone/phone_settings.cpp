@@ -1,5 +1,6 @@
 #include "common/pbx/phone/phone_settings.h"
 
+#include "common/lib/enum_words.h"
 #include "common/pbx/phone/phone_elements.h"
 
 namespace tarv_os {
@@ -118,31 +119,25 @@ phone_attr_table<phone_ldap_config> phone_attrs_of<phone_ldap_config>() {
 
 // ---- What the texts mean
 
-// Of the names, counted from 1; 0 for another text.
-static int place_among(std::initializer_list<const char*> names, std::string_view text) {
-    int place = 1;
-    for (const char* name : names) {
-        if (str::equal_nocase(name, text))
-            return place;
-        place++;
-    }
-    return 0;
-}
-
 phone_preferences::call_waiting phone_preferences::callwait_code() const {
-    return static_cast<call_waiting>(place_among({"once", "mute", "off"}, callwait));
+    static constexpr enum_words<call_waiting> words{nullptr, "once", "mute", "off"};
+    return words.value_of_nocase(callwait).value_or(call_waiting::standard);
 }
 
 phone_language::time_format phone_language::time_code() const {
-    return static_cast<time_format>(place_among({"24h", "am-pm"}, time));
+    static constexpr enum_words<time_format> words{nullptr, "24h", "am-pm"};
+    return words.value_of_nocase(time).value_or(time_format::unset);
 }
 
 phone_recording::recording_mode phone_recording::mode_code() const {
-    return static_cast<recording_mode>(place_among({"manual", "transparent", "optional"}, mode));
+    static constexpr enum_words<recording_mode> words{nullptr, "manual", "transparent", "optional"};
+    return words.value_of_nocase(mode).value_or(recording_mode::off);
 }
 
 phone_ldap_config::search_mode phone_ldap_config::mode_code() const {
-    return static_cast<search_mode>(1 + place_among({"paged", "vlv"}, mode));
+    return str::equal_nocase(mode, "paged") ? search_mode::paged
+           : str::equal_nocase(mode, "vlv") ? search_mode::vlv
+                                            : search_mode::basic;
 }
 
 // ---- A directory's options
