@@ -20,9 +20,9 @@ static std::vector<config_word> tone_set_words() {
 }
 
 setting_options::setting_options(config_context* context, const system_settings& defaults)
-    : context_(context), tones_(context_, "tones", tone_set_words()),
-      coder_(context_, "coder", defaults.coder, audio_coders),
+    : context_(context), coder_(context_, "coder", defaults.coder, audio_coders),
       lcoder_(context_, "lcoder", defaults.lcoder, audio_coders) {
+    tones_.offer(tone_set_words());
     offer_ac_modes({"With User AC", "With System AC", "Disable"});
 }
 

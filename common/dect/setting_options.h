@@ -35,8 +35,8 @@ private:
     config_text sys_id_{context_, "sys-id"};
     config_hex sys_mask_{context_, "sys-mask"};
     config_text ac_{context_, "ac"};
-    config_choice<dect_ac_mode> ac_mode_{context_, "ac-mode", {}, dect_ac_mode::system};
-    config_choice<> tones_;
+    config_choice<dect_ac_mode> ac_mode_{context_, "ac-mode", dect_ac_mode::system};
+    config_choice<> tones_{context_, "tones"};
     config_bool inband_dtmf_{context_, "inband-dtmf"};
     config_bool short_busy_tone_{context_, "short-busy-tone"};
     config_bool rtp_dtmf_{context_, "rtpdtmf"};

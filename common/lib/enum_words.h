@@ -19,6 +19,7 @@ constexpr bool is_value_of_enum() {
     return !str::is_digit(shown[shown.find_last_of(" :)") + 1]);
 }
 
+// One that begins with 1 has a place for 0, too.
 template <class Enum, size_t Next = 1>
 constexpr size_t enum_size() {
     if constexpr (is_value_of_enum<static_cast<Enum>(Next)>())

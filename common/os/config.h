@@ -12,6 +12,7 @@
 
 #include "common/lib/command_line.h"
 #include "common/lib/document/xml.h"
+#include "common/lib/enum_words.h"
 #include "common/lib/ip_addr.h"
 #include "common/lib/packet.h"
 #include "common/os/config_writer.h"
@@ -224,10 +225,16 @@ private:
 template <class E = uint32_t>
 class config_choice final : public config_words {
 public:
-    config_choice(config_context* context, const char* name, std::vector<config_word> words,
+    template <size_t N>
+    config_choice(config_context* context, const char* name, const config_word (&words)[N],
                   E value = {}, const char* dynamic_key = nullptr)
-        : config_words(context, name, std::move(words), static_cast<uint32_t>(value), dynamic_key) {
+        : config_words(context, name, {words, words + N}, static_cast<uint32_t>(value),
+                       dynamic_key) {
+        static_assert(!std::is_enum_v<E> || N == enum_size<E>(), "a word for each value");
     }
+    // Its words are offered later.
+    config_choice(config_context* context, const char* name, E value = {})
+        : config_words(context, name, {}, static_cast<uint32_t>(value), nullptr) {}
     E value() const { return static_cast<E>(config_words::value()); }
     E in_force() const { return static_cast<E>(config_words::in_force()); }
     operator E() const { return value(); }

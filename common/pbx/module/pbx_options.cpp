@@ -1,6 +1,5 @@
 #include "common/pbx/module/pbx_options.h"
 
-#include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/os/modular.h"
 #include "common/os/vars.h"
@@ -21,7 +20,6 @@ constexpr config_word mode_words[] = {{"off", "OFF"},
                                       {"slave", "Slave"},
                                       {"standby", "Standby"},
                                       {"stdby-slv", "Standby-Slave"}};
-static_assert(std::size(mode_words) == enum_size<pbx_mode>());
 
 constexpr config_word tone_plans[] = {
     {"0", "EUROPE-PBX"},   {"1", "EUROPE-PUBLIC"}, {"2", "US"},        {"3", "UK"},
@@ -56,10 +54,8 @@ const char* pbx_mode_text(pbx_mode mode) {
 
 pbx_options::pbx_options(pbx_api& pbx, std::function<void()> changed_dynamically)
     : config_context(&pbx.own_serial()), pbx_(pbx),
-      changed_dynamically_(std::move(changed_dynamically)),
-      mode_(this, "mode", {std::begin(mode_words), std::end(mode_words)}),
-      gk_id_(this, "gk-id", pbx.module().instance_name()),
-      tones_(this, "tones", {std::begin(tone_plans), std::end(tone_plans)}) {}
+      changed_dynamically_(std::move(changed_dynamically)), mode_(this, "mode", mode_words),
+      gk_id_(this, "gk-id", pbx.module().instance_name()), tones_(this, "tones", tone_plans) {}
 
 // ---- Command lines
 
