@@ -183,7 +183,7 @@ pbx_connector_api* take_identified_leg(const pbx_connector_api& asking, uint32_t
 }
 
 void refuse_transfer(pbx_connector_api& leg, uint8_t cause) {
-    constexpr uint16_t establishment_failure = 1006; // H.450.2
+    constexpr uint16_t establishment_failure = 1 + 1006; // of H.450.2; 0 is success
     leg.xmit_fty(fty_event_ct_initiate_result{.error = establishment_failure, .cause = cause});
 }
 

@@ -126,7 +126,7 @@ static bool release_transferring_user(relay_entity& call,
 }
 
 static fty_event_ct_initiate_result failure_of(const relay_entity& call) {
-    constexpr uint16_t establishment_failure = 1006; // H.450.2
+    constexpr uint16_t establishment_failure = 1 + 1006; // of H.450.2; 0 is success
     return {establishment_failure, call.routing.cause().value()};
 }
 

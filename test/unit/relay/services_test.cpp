@@ -139,7 +139,7 @@ TEST(relay_transfer, the_user_learns_that_it_has_failed) {
         if (const fake_call_ptr target = rig.line("GW3").take_call())
             target->hang_up(each.cause);
         EXPECT_EQ(user->cause(), each.cause);
-        EXPECT_NE(user->last<fty_event_ct_initiate_result>().error, 0);
+        EXPECT_EQ(user->last<fty_event_ct_initiate_result>().error, 1007); // phones read 1006
         EXPECT_EQ(user->last<fty_event_ct_initiate_result>().cause, each.cause);
     }
 }

@@ -89,7 +89,7 @@ TEST(pbx_transfer, blind_one_that_fails_leaves_the_old_call) {
         if (const fake_call_ptr in = dave.call())
             in->hang_up(cause_user_busy);
         EXPECT_EQ(bob->heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)") << number;
-        EXPECT_NE(bob->last<fty_event_ct_initiate_result>().error, 0);
+        EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().error, 1007); // phones read 1006
         EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().cause, cause);
     }
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "bob");
