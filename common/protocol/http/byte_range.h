@@ -6,22 +6,27 @@
 namespace tarv_os {
 
 struct byte_range {
-    uint32_t first = 0; // also where the header leaves it out
-    uint32_t last = UINT32_MAX;
+    uint32_t first = 0;
+    uint32_t last = UINT32_MAX; // also where the header leaves it out
+    bool is_end = false;        // as many bytes as the last says
 
     static std::optional<byte_range> read(std::string_view header) {
         header = str::after_prefix(header, "bytes=").value_or(header);
         std::string_view range = str::take_until(header, ",");
         if (!str::contains(range, "-"))
             return {};
-        const uint32_t first = str::to_unsigned(str::take_until(range, "-"), 10);
-        return byte_range{first, str::to_decimal(range).value_or(UINT32_MAX)};
+        const std::string_view first = str::take_until(range, "-");
+        const std::optional<uint32_t> last = str::to_decimal(range);
+        return byte_range{str::to_unsigned(first, 10), last.value_or(UINT32_MAX),
+                          first.empty() && last};
     }
 
     // What a file of that size has of it; none for nothing.
     std::optional<byte_range> within(uint32_t size) const {
-        if (first >= size || last < first)
+        if (first >= size || last < first || (is_end && !last))
             return {};
+        if (is_end)
+            return byte_range{size - std::min(last, size), size - 1};
         return byte_range{first, std::min(last, size - 1)};
     }
     uint32_t length() const { return last - first + 1; }

@@ -169,7 +169,7 @@ TEST_F(http_server, sends_files_and_ranges_in_pieces) {
         const char* range;
         size_t first, last;
     } cases[] = {{"0-99", 0, 99},     {"4000-", 4000, 4999}, {"100-50000", 100, 4999},
-                 {"1-2049", 1, 2049}, {"0-1,5-6", 0, 1},     {"-5", 0, 5}};
+                 {"1-2049", 1, 2049}, {"0-1,5-6", 0, 1},     {"-5", 4995, 4999}};
     for (const auto& c : cases) {
         const std::string answer =
             ask(request("GET /long.bin", anna + "Range: bytes=" + c.range + "\r\n"));

@@ -48,6 +48,7 @@ TEST_F(webdav_server, answers_each_method) {
          "Accept-Ranges: bytes\r\nContent-Type: application/octet-stream\r\n"
          "Content-Length: 7\r\n\r\ncontent"},
         {"GET", "/a", "Range: bytes=0-\r\n", 206, "Content-Range: bytes 0-6/7\r\n\r\ncontent"},
+        {"GET", "/a", "Range: bytes=-3\r\n", 206, "Content-Range: bytes 4-6/7\r\n\r\nent"},
         {"GET", "/a", "Range: bytes=7-\r\n", 416, "Content-Range: */7"},
         {"GET", "/none", "", 404},
         {"GET", "X/a", "", 404},
