@@ -28,8 +28,10 @@ static http_resource find_on_drive(http_head& head, const http_settings& setting
         head.refusal = http_code::bad_request;
         return found;
     }
-    const bool writes = two_ends || method == http_method::post || method == http_method::put ||
-                        method == http_method::del || method == http_method::mkcol;
+    const bool locks = method == http_method::lock || method == http_method::unlock;
+    const bool writes = two_ends || locks || method == http_method::post ||
+                        method == http_method::put || method == http_method::del ||
+                        method == http_method::mkcol;
     const auto is_public = [&](const dav_path& each) {
         return settings.public_paths.grant(
             each.resource, writes ? path_right::write : path_right::read, settings.servlet_trace);

@@ -177,8 +177,10 @@ TEST_F(webdav_server, locks) {
 }
 
 TEST_F(webdav_server, keeps_few_locks_of_strangers) {
-    start_server("NET - - CMD /cf_public /DRIVE/CF0/pub/,rw");
+    start_server("NET - - CMD /cf_public /DRIVE/CF0/pub/,rw:/DRIVE/CF0/d/,r");
     const std::string info = "<lockinfo/>";
+    for (const char* method : {"LOCK", "UNLOCK"}) // who may only read has nothing to write
+        EXPECT_EQ(status_of(ask(request(lib_string("%s /DRIVE/CF0/d/a", method), "", info))), 401);
     EXPECT_EQ(status_of(dav("LOCK", "/a", "", info)), 200);
     for (int i = 0; i < 300; ++i)
         EXPECT_EQ(status_of(ask(request(lib_string("LOCK /DRIVE/CF0/pub/%u", i), "", info))), 200);
