@@ -3,6 +3,7 @@
 namespace tarv_os {
 
 constexpr uint32_t tftp_repeat_ticks = 50;
+constexpr uint32_t tftp_ack_ticks = 250;
 constexpr int tftp_default_repeats = 4;
 
 // To itself: the user is asked for more when his own call has returned.
@@ -49,10 +50,10 @@ void tftp_get::serial_timeout(context_t) {
         return fail(501);
     if (awaited_ == awaited::block)
         return recv_next();
-    if (awaited_ == awaited::first_answer) {
-        timer_.start(tftp_repeat_ticks);
-        send_to_server(request_);
-    }
+    if (awaited_ == awaited::ack) // a server that lacks the block repeats its last answer
+        return timer_.start(tftp_ack_ticks);
+    timer_.start(tftp_repeat_ticks);
+    send_to_server(request_);
 }
 
 void tftp_get::send_to_server(packet datagram) {
@@ -138,6 +139,7 @@ void tftp_get::take_ack(uint16_t number) {
     send_block();
     if (unsent_.empty()) {
         awaited_ = awaited::nothing;
+        timer_.stop();
         status(true, 200, 0);
     }
 }
@@ -145,10 +147,7 @@ void tftp_get::take_ack(uint16_t number) {
 void tftp_get::send_block() {
     send_to_server(
         tftp_message{tftp_opcode::data, block_, unsent_.copy_head(tftp_block_size)}.write());
-    if (unsent_.length() >= tftp_block_size)
-        timer_.start(tftp_repeat_ticks);
-    else
-        timer_.stop();
+    timer_.start(tftp_repeat_ticks);
     waits_for_user_ = false;
     awaited_ = awaited::ack;
 }

@@ -381,6 +381,8 @@ TEST_F(http_client, lets_the_user_of_a_tftp_upload_take_his_time) {
     user.tell(httpclient_event_send{packet("x")});
     user.tell(httpclient_event_send{});
     EXPECT_EQ(tftp_server.take_datagrams().at(0).data.str(), "\0\3\0\1x"s);
+    run_for(1500);
+    EXPECT_EQ(user.heard(), "501:."); // of a server that has gone
 }
 
 // ---- WebDAV
