@@ -171,6 +171,8 @@ void http_request::on_cmd_write_result(cmd_event_write_result& e, serial*) {
 }
 
 void http_request::on_message(module_event_message& e, serial*) {
+    if (socket_.is_open() && socket_.unsent() > 2 * http_max_unsent)
+        socket_.abort(); // to a client that reads nothing they would queue for ever
     call_servlet([&](servlet& s) { s.message(std::move(e.data), e.close); });
 }
 

@@ -97,6 +97,17 @@ TEST_F(websocket, answers_many_pings) {
     EXPECT_EQ(ask(pings).size(), 20000u * 127);
 }
 
+TEST_F(websocket, leaves_a_client_that_never_reads) {
+    open();
+    net.is_jammed = true;
+    for (int sent = 0; peer->connected() && sent < 100; ++sent) {
+        module->soap_ws_appl::sessions().first()->send_message(packet(std::string(60000, 'x')));
+        serial_queue_run();
+    }
+    EXPECT_FALSE(peer->connected());
+    EXPECT_EQ(living({"servlet_websocket", "http_request"}), "");
+}
+
 TEST_F(websocket, carries_soap_calls_both_ways) {
     const auto envelope = [](const std::string& header, const std::string& body) {
         return "<s:Envelope><s:Header>" + header + "</s:Header><s:Body>" + body +
