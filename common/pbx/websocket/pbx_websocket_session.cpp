@@ -210,7 +210,7 @@ static sig_party endpoint_of(const json_io& asked) {
 
 void pbx_websocket_session::on_subscribe(request asked) {
     const sig_party endpoint = endpoint_of(asked);
-    if (endpoint.empty())
+    if (!endpoint.name && endpoint.number.digits().empty())
         return;
     const auto [at, is_new] = subscriptions_.try_emplace(endpoint);
     if (!is_new)

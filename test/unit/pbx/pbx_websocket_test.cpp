@@ -166,7 +166,8 @@ TEST_F(pbx_websockets, presence_shows_what_its_rights_allow) {
     const auto ask = [&](const char* type, const char* number) {
         return anna.say(lib_string(R"({"messageType":"%s","number":"%s"})", type, number));
     };
-    EXPECT_EQ(ask("SubscribeEndpoint", ""), "");
+    ask("SubscribeEndpoint", "");
+    EXPECT_TRUE(mem_client_count_is("pbx_websocket_subscription", 0));
     EXPECT_EQ(ask("SubscribeEndpoint", "20"), of_bob);
     EXPECT_EQ(ask("SubscribeEndpoint", "20"), of_bob);
     EXPECT_EQ(ask("SubscribeEndpoint", "201"),
