@@ -2,6 +2,7 @@
 
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
+#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/joining.h"
@@ -22,6 +23,8 @@ pbx_transfering* pbx_transfering::of(const pbx_connector_api& leg) {
 
 pbx_transfering::pbx_transfering(pbx_connector_api& transferring)
     : transferred_(*transferring.links().peer()), transferring_id_(transferring.id()),
+      is_withheld_(transferring.parties().own.number.is_restricted() &&
+                   !transferring.pbx().settings().int_no_clir),
       user_(transferring.user()->ref()),
       place_(transferring.pbx().router().transfers().under_way.emplace(user_, this)),
       timer_(transferring.pbx(), [this] { call_back(); }) {}
@@ -42,7 +45,8 @@ void pbx_transfering::begin(pbx_connector_api& transferring, const sig_party& ta
 }
 
 std::vector<event> pbx_transfering::facilities(uint32_t identity) const {
-    const endpoint_addr &by = user_->address(), &party = transferred_.parties().own;
+    const endpoint_addr by = is_withheld_ ? endpoint_addr() : user_->address();
+    const endpoint_addr& party = transferred_.parties().own;
     return facility_list(
         fty_event_ct_setup{.id = identity, .transferring = by.number, .name = by.h323},
         fty_event_diverting_leg2{.diverting = {by.number, by.h323},

@@ -210,6 +210,19 @@ TEST(pbx_transfer, restricted_party_stays_unnamed) {
     EXPECT_EQ(carol->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
+TEST(pbx_transfer, who_withholds_his_number_isnt_named_to_the_target) {
+    office rig;
+    sig_event_setup secret = pbx_phone::setup_to("20");
+    secret.cgpn = party_number::from_text("R");
+    const fake_call_ptr anna = rig.anna.dial(secret);
+    rig.bob.call()->answer();
+    anna->say_facility(transfer_to("30"));
+    const fake_call_ptr carol = rig.carol.call();
+    EXPECT_EQ(carol->setup().cgpn.digits(), "20");
+    EXPECT_FALSE(carol->last<fty_event_ct_setup>().transferring);
+    EXPECT_EQ(carol->last<fty_event_diverting_leg2>().diverting, fty_party());
+}
+
 TEST(pbx_transfer, of_one_outside_line_to_another_may_be_forbidden) {
     office rig("/no-ext-transfer");
     const pbx_phone line = rig.add_gateway();
