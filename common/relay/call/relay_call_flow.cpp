@@ -141,7 +141,7 @@ private:
         }
         pass_facilities(from_, event_);
         pass_notifications(from_, e);
-        if (from_h323 && to_.at.scn && !call_.completion.is_recall)
+        if (from_h323 && !call_.completion.is_recall)
             offer_completion(to_, e.facilities);
         to_.deliver(std::move(event_));
     }

@@ -49,7 +49,7 @@ private:
     uint8_t pending_reference_ = 0; // of the request whose status has been asked for
 };
 
-// Tells a caller that he may ask for it.
+// Tells a caller on ISDN that he may ask for it.
 void offer_completion(const relay_connector& to, packet_list& facilities);
 
 } // namespace tarv_os

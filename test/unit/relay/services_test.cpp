@@ -281,6 +281,15 @@ TEST(relay_completion, a_request_goes_to_the_network_outside_of_calls_until_it_i
     EXPECT_TRUE(mem_client_count_is("relay_cc", 0));
 }
 
+TEST(relay_completion, is_offered_to_callers_on_isdn) {
+    for (const auto& [caller, offered] : {std::pair{"BRI1", true}, {"GW1", false}}) {
+        services_rig rig("i");
+        const fake_call_ptr in = rig.dial(caller, "20");
+        rig.line("GW2").take_call()->hang_up(cause_user_busy);
+        EXPECT_EQ(str::contains(in->heard(), "FTY_Q950_CC_T_AVAILABLE"), offered) << caller;
+    }
+}
+
 TEST(relay_completion, a_request_without_answer_is_released) {
     services_rig rig("i");
     const fake_call_ptr asker = ask_for_completion(rig);
