@@ -227,7 +227,7 @@ static std::string map_dialled_digits(relay_entity& call, const party_number& di
 static void add_to_held_setup(relay_entity& call, const std::string& digits, bool complete) {
     call.attempt.held_setup->sending_complete |= complete;
     if (call.attempt.enum_suffix)
-        enum_more_digits(call);
+        enum_more_digits(call, digits);
     else
         append_digits(call.attempt.held_setup->cdpn, digits);
 }

@@ -8,18 +8,18 @@
 
 namespace tarv_os {
 
+constexpr size_t max_enum_digits = 30;
+
 static bool ask_for_number(relay_entity& call) {
-    constexpr size_t max_digits = 30;
     relay_context& relay = call.relay;
-    const std::string_view digits = call.outgoing.remote.digits();
-    if (!relay.dns || digits.empty() || digits.size() > max_digits)
+    const std::string_view digits = std::string_view(call.attempt.enum_number).substr(1);
+    if (!relay.dns || digits.empty() || digits.size() > max_enum_digits)
         return false;
     std::string domain;
     for (const char digit : digits | std::views::reverse)
         domain += {digit, '.'};
     domain += call.attempt.enum_suffix;
     relay.records.log_enum(call, domain);
-    call.attempt.enum_number = lib_string("+%s", digits);
     call.attempt.more_digits = false;
 
     dns_event_query question;
@@ -41,7 +41,13 @@ static void try_next_route(relay_entity& call) {
     call.incoming.send(sig_event_disc{.cause = call.routing.cause()});
 }
 
+static void ask_again(relay_entity& call) {
+    if (!ask_for_number(call))
+        try_next_route(call);
+}
+
 bool start_enum(relay_entity& call) {
+    call.attempt.enum_number = lib_string("+%s", call.outgoing.remote.digits());
     const bool digits_will_come =
         !call.outgoing.remote.digit_count() && !call.routing.number_is_complete();
     if (digits_will_come || ask_for_number(call))
@@ -50,11 +56,13 @@ bool start_enum(relay_entity& call) {
     return false;
 }
 
-void enum_more_digits(relay_entity& call) {
+void enum_more_digits(relay_entity& call, std::string_view digits) {
+    std::string& number = call.attempt.enum_number;
+    number.append(digits).resize(std::min(number.size(), 1 + max_enum_digits));
     if (call.attempt.lookup)
-        call.attempt.more_digits = true;
-    else if (!ask_for_number(call))
-        try_next_route(call);
+        call.attempt.more_digits |= !digits.empty();
+    else
+        ask_again(call);
 }
 
 // ---- The answers
@@ -142,10 +150,10 @@ void on_enum_result(relay_context& relay, const dns_event_query_result& answer) 
         relay.note("enum: trying to reroute");
     if (answer.result != dns_result::success)
         return try_next_route(*call);
+    if (call->attempt.more_digits)
+        return ask_again(*call);
     if (!has_records) { // the name exists, and longer numbers may have records
-        if (call->attempt.more_digits)
-            enum_more_digits(*call);
-        else if (call->routing.number_is_complete() || call->routing.collects_digits())
+        if (call->routing.number_is_complete() || call->routing.collects_digits())
             try_next_route(*call);
         return;
     }
@@ -162,6 +170,8 @@ void on_enum_host(relay_context& relay, const dns_event_gethostbyname_result& an
     relay_entity* const call = call_that_asked(relay, answer.context);
     if (!call)
         return;
+    if (call->attempt.more_digits)
+        return ask_again(*call);
     if (answer.result != dns_result::success || ip_addr_is_any(answer.addr))
         return try_next_route(*call);
     relay.note("enum: gethostbyname result addr=%a ctx=0x%x", answer.addr, answer.context);

@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 bool start_enum(relay_entity& call); // false when nobody can be asked
-void enum_more_digits(relay_entity& call);
+void enum_more_digits(relay_entity& call, std::string_view digits);
 void on_enum_result(relay_context& relay, const dns_event_query_result& answer);
 void on_enum_host(relay_context& relay, const dns_event_gethostbyname_result& answer);
 

@@ -312,21 +312,36 @@ TEST(relay_enum, the_setup_waits_for_all_digits_the_record_and_the_address) {
     const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
     auto& dns = *rig.dns;
     dns.partner = modman::find_serial("R0");
-    EXPECT_EQ(dns.last<dns_event_query>().name, "5.enum.example");
-    in->say(sig_event_info{.cdpn = party_number::from_text("1"), .sending_complete = true});
-    dns.tell(dns_event_query_result{.context = dns.last<dns_event_query>().context});
-    EXPECT_EQ(dns.last<dns_event_query>().name, "1.5.enum.example");
-    dns.tell(dns_event_query_result{
-        .answer_rrs = naptr_answer(R"(!^\+(.*)$!h323:0\1@gw.example!)", "E2U+h323"),
-        .context = dns.last<dns_event_query>().context});
-    EXPECT_FALSE(rig.line("GW4").take_call());
-    const auto question = dns.last<dns_event_gethostbyname>();
-    EXPECT_EQ(question.name, "gw.example");
+    const auto answer = [&](packet_list records) {
+        dns.tell(dns_event_query_result{.answer_rrs = std::move(records),
+                                        .context = dns.last<dns_event_query>().context});
+    };
+    const packet_list record = naptr_answer(R"(!^\+(.*)$!h323:0\1@gw.example!)", "E2U+h323");
     const ip_addr found = ip_addr::v4(192, 0, 2, 9);
-    dns.tell(dns_event_gethostbyname_result{.addr = found, .context = question.context});
+    const auto answer_address = [&] {
+        const auto& question = dns.last<dns_event_gethostbyname>();
+        EXPECT_EQ(question.name, "gw.example");
+        dns.tell(dns_event_gethostbyname_result{.addr = found, .context = question.context});
+    };
+
+    // Each digit comes while an answer to those before is under way.
+    EXPECT_EQ(dns.last<dns_event_query>().name, "5.enum.example");
+    in->say(sig_event_info{.cdpn = party_number::from_text("1")});
+    answer({});
+    EXPECT_EQ(dns.last<dns_event_query>().name, "1.5.enum.example");
+    in->say(sig_event_info{.cdpn = party_number::from_text("2")});
+    answer(record);
+    EXPECT_EQ(dns.last<dns_event_query>().name, "2.1.5.enum.example");
+    answer(record);
+    in->say(sig_event_info{.cdpn = party_number::from_text("3"), .sending_complete = true});
+    answer_address();
+    EXPECT_EQ(dns.last<dns_event_query>().name, "3.2.1.5.enum.example");
+    answer(record);
+    EXPECT_FALSE(rig.line("GW4").take_call());
+    answer_address();
     const fake_call_ptr out = rig.line("GW4").take_call();
     ASSERT_TRUE(out);
-    EXPECT_EQ(out->setup().cdpn.digits(), "051");
+    EXPECT_EQ(out->setup().cdpn.digits(), "05123");
     EXPECT_EQ(out->setup().addr, found);
     EXPECT_TRUE(out->setup().sending_complete);
 }
