@@ -1,5 +1,6 @@
 #include "common/dect/radio/handsets/dectlocalendpoint.h"
 
+#include "common/dect/setting_options.h"
 #include "common/lib/document/xml_body.h"
 #include "common/lib/str.h"
 
@@ -94,9 +95,8 @@ displaying_handset dectlocalendpoint::display() const {
             .number = number_};
 }
 
-static void hex_if_any(xml_body_node ep, const char* name, const octets& bytes) {
-    if (!bytes.empty())
-        ep.attribute(name, lib_string("%H", byte_view(bytes)));
+static std::string_view hidden_if_any(bool is_set) {
+    return is_set ? hidden_secret : "";
 }
 
 static uint8_t or_nothing(uint8_t told) {
@@ -107,12 +107,12 @@ std::string dectlocalendpoint::xml() const {
     xml_io document;
     const xml_body_node ep =
         xml_body_node(document, xml_io::none).add("ep").attribute("ipei", ipei);
-    hex_if_any(ep, "subscription", subscription);
-    ep.text_if_any("cki", cki);
-    hex_if_any(ep, "cipher_key", cipher_key);
-    ep.text_if_any("mcid", mcid_)
+    ep.text_if_any("subscription", lib_string("%.3H", byte_view(subscription))) // keys follow
+        .text_if_any("cki", cki)
+        .text_if_any("cipher_key", hidden_if_any(!cipher_key.empty()))
+        .text_if_any("mcid", mcid_)
         .text_if_any("e164", number_)
-        .text_if_any("pin", authentication_code)
+        .text_if_any("pin", hidden_if_any(!authentication_code.empty()))
         .text_if_any("dsp", display_name)
         .text_if_any("fc", fc)
         .number_if_any("lang", or_nothing(features_.language))

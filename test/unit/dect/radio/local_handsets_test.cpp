@@ -168,7 +168,11 @@ TEST(dect_local_handsets, the_settings_are_the_masters) {
 
 TEST(dect_local_handsets, answer_the_administration) {
     handset_copy_rig rig;
-    rig.add_handset({.ipei = ipei_of(2), .display = "Anna", .e164 = "11"});
+    rig.add_handset({.ipei = ipei_of(2),
+                     .display = "Anna",
+                     .subscription = octets("abcdef", 6),
+                     .cipher_key = octets("key", 3),
+                     .e164 = "11"});
     rig.add_handset({.ipei = ipei_of(1), .anonymous = true});
     const struct {
         const char *command, *answer;
@@ -179,9 +183,10 @@ TEST(dect_local_handsets, answer_the_administration) {
         {"show-sys-id", "sys-id: 1.\r\n"},
         {"show-endpoints",
          "<endpoints number=\"2\">\r\n"
-         "<ep ipei=\"000010000001\" subscription=\"010203\" pin=\"0815\" anonymous=\"true\" "
+         "<ep ipei=\"000010000001\" subscription=\"010203\" pin=\"********\" anonymous=\"true\" "
          "unknown=\"true\"/>\r\n"
-         "<ep ipei=\"000010000002\" subscription=\"010203\" e164=\"11\" dsp=\"Anna\"/>\r\n"
+         "<ep ipei=\"000010000002\" subscription=\"616263\" cipher_key=\"********\" e164=\"11\" "
+         "dsp=\"Anna\"/>\r\n"
          "</endpoints>"},
         {"tunneltest hello", "OK.\r\n"},
         {"init", "OK.\r\n"},
