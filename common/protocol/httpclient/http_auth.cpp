@@ -44,6 +44,14 @@ const char* http_auth::challenged(const http_request_text& request, bool can_rep
     return nullptr;
 }
 
+// Of several that a server offers the answer names one.
+static std::string chosen_protection(std::string_view offered) {
+    for (std::string_view rest = offered; !rest.empty();)
+        if (str::trim(str::take_until(rest, ",")) == "auth")
+            return "auth";
+    return std::string(offered);
+}
+
 const char* http_auth::take_challenges(const std::vector<std::string>& challenges) {
     for (std::string_view rest : challenges) {
         const std::string_view scheme = str::take_word(rest);
@@ -55,7 +63,7 @@ const char* http_auth::take_challenges(const std::vector<std::string>& challenge
         if (algorithm.empty() || str::equal_nocase(algorithm, "MD5") ||
             str::equal_nocase(algorithm, "MD5-sess"))
             digest_ = {std::string(offer["realm"]), std::string(offer["nonce"]),
-                       std::string(offer["qop"]), std::string(algorithm)};
+                       chosen_protection(offer["qop"]), std::string(algorithm)};
     }
     if (basic_ || digest_)
         return nullptr;

@@ -221,6 +221,20 @@ TEST_F(http_client, answers_challenges) {
     EXPECT_FALSE(str::contains(kernel.debug, "Circle"));
 }
 
+TEST_F(http_client, chooses_among_protections_and_signs_for_a_session) {
+    kernel.random = 0x0a4f113b;
+    fetcher user;
+    user.tell(httpclient_event_request{
+        .url = "a.example:81/dir/index.html", .username = "Mufasa", .password = "Circle Of Life"});
+    played.read();
+    const std::string answer =
+        serve("HTTP/1.1 401 No\r\nWWW-Authenticate: Digest realm=\"testrealm@host.com\","
+              "qop=\"auth-int, auth\",algorithm=MD5-sess,"
+              "nonce=\"dcd98b7102dd2f0e8b11d0f600bfb0c093\"\r\nContent-Length: 0\r\n\r\n");
+    EXPECT_TRUE(str::contains(answer, "qop=\"auth\",algorithm=\"MD5-sess\"")) << answer;
+    EXPECT_TRUE(str::contains(answer, "response=\"80ad66ff310083e675e5ee865713c0d3\"")) << answer;
+}
+
 TEST_F(http_client, follows_five_redirections) {
     const httpfile page("r.htm", httpfile_type::static_file, httpfile_flag::is_public, "here");
     const auto through = [](int count) {
