@@ -263,6 +263,17 @@ TEST(pbx_trunk, each_gateway_sees_who_transfers_as_the_restricted_caller) {
     EXPECT_FALSE(talk.caller->is_over());
 }
 
+TEST(pbx_trunk, its_gateways_are_asked_for_presence_unless_they_have_none) {
+    for (const bool has_none : {false, true}) {
+        trunk_office rig(has_none ? "no-subscribe='true'" : "");
+        sig_event_setup setup =
+            pbx_phone::setup_to("0123", facility_list(fty_event_presence_subscribe{}));
+        setup.media = {};
+        rig.anna.dial(std::move(setup));
+        EXPECT_EQ(rig.line.call() == nullptr, has_none);
+    }
+}
+
 TEST(pbx_trunk, digits_behind_the_prefix_dial_a_name) {
     trunk_office rig("num-name='room' num-prefix='3'");
     const pbx_phone room = rig.add_phone("room12", "");

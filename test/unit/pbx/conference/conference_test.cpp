@@ -174,6 +174,32 @@ TEST(pbx_conference, a_running_room_keeps_its_pin_while_reservations_are_off) {
     EXPECT_EQ(bob.prompt(), "input_pin");
 }
 
+TEST(pbx_conference, a_reservation_opens_its_room_for_its_time) {
+    conference_office rig;
+    rig.put_user("conf", "5",
+                 {"<device hw='mcu'/>",
+                  "<pseudo type='conference' room-number-length='2' with-reservations='true' "
+                  "announcement-url='http://a.example/$type'>"
+                  "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/>"
+                  "<reservation room-number='20' media='a' number-of-channels='2' pin='4711' "
+                  "start-date='10.5.2024' start-time='9:30' end-date='10.5.2024' end-time='10:30'/>"
+                  "</pseudo>"});
+    rig.register_phone("mcu");
+    constexpr int64_t start = 1715333400, end = start + 3600;
+    for (const int64_t closed : {start - 1, end + 1}) {
+        kernel::set_date(closed);
+        EXPECT_EQ(rig.call(rig.anna, "520").call->cause(), cause_unallocated_number);
+    }
+    kernel::set_date(start);
+    const auto anna = rig.call(rig.anna, "520");
+    ASSERT_TRUE(anna.voice) << anna.call->cause();
+    EXPECT_EQ(anna.prompt(), "welcome_room_20");
+    anna.report("EOF");
+    EXPECT_EQ(anna.prompt(), "input_pin");
+    kernel::set_date(end + 1); // who is in may stay
+    EXPECT_FALSE(rig.call(rig.bob, "520").call->is_over());
+}
+
 TEST(pbx_conference, operator_makes_a_room_that_ends_with_the_object) {
     conference_office rig;
     const pbx_phone mcu = rig.register_phone("mcu");
