@@ -1,5 +1,7 @@
 // The relay with the real SIP and H.323 modules, and their like as its peers.
 #include "common/protocol/h323/h450/h450_entity.h"
+#include "common/protocol/inet/dns/dns_message.h"
+#include "test/unit/hex.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/relay_rig.h"
@@ -11,9 +13,11 @@ namespace {
 
 // A device with a SIP module, whose call logic the test plays.
 struct sip_box {
-    sip_box(memory_network& net, const std::string& name, uint8_t host) {
-        net.add_host((name + "_NET").c_str(), ip_addr::v4(192, 0, 2, host));
-        module = start_module<module_entity>("sip", name, lib_string("0 %s_NET - - -", name));
+    sip_box(memory_network& net, const std::string& name, uint8_t host)
+        : host(net.add_host((name + "_NET").c_str(), ip_addr::v4(192, 0, 2, host))) {
+        resolver = start_module<module_entity>("dns", name + "_DNS", lib_string("0 %s_NET", name));
+        module =
+            start_module<module_entity>("sip", name, lib_string("0 %s_NET - - %s_DNS", name, name));
     }
     voip_provider& provider() const { return *get_interface<voip_provider>(*module->get_serial()); }
     h323_line& add_line(signaling_config config) {
@@ -22,8 +26,9 @@ struct sip_box {
         return *line;
     }
 
+    memory_host& host;
     std::optional<h323_line> line;
-    std::unique_ptr<module_entity> module;
+    std::unique_ptr<module_entity> resolver, module;
 };
 
 const ip_addr gateway_addr = ip_addr::v4(192, 0, 2, 2);
@@ -33,7 +38,8 @@ struct gateway_rig : h323_rig {
     void start(std::vector<std::string> lines) {
         kernel.random_step = 1;
         lines.insert(lines.begin(), "relay_voip VOIP B");
-        relay.emplace(std::move(lines), started_relay::start{.voip = "GATEWAY"});
+        relay.emplace(std::move(lines),
+                      started_relay::start{.voip = "GATEWAY", .dns = "GATEWAY_DNS"});
         run_for(2 * ticks_per_second);
     }
 
@@ -84,6 +90,45 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
     callee.tell(sig_event_rel{});
     EXPECT_TRUE(caller.heard_to_the_end().ends_with("SIG_REL"));
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+}
+
+TEST(relay_stacks, calls_whom_the_dns_names_for_a_number) {
+    gateway_rig rig;
+    rig.vars.create("GATEWAY_NET", "DNS0", -1, "192.0.2.9", vars_type::text);
+    memory_peer name_server(rig.net.add_host("NAMES", ip_addr::v4(192, 0, 2, 9)));
+    name_server.bind_datagrams(53);
+    rig.own.host.mask = ip_addr::v4(255, 255, 255, 255); // else its media would cross networks
+    rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
+               "gateway GW2 - /prot SIP /type enum /suffix enum.example /port 5062",
+               "route RT0 /from GW1 /to GW2 0->49"});
+    h323_line& from = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+    h323_line& to = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    app_call& caller = from.dial(offer_to("030"));
+
+    const auto answer = [&](dns_type type, const char* name, const std::string& data) {
+        const std::vector<memory_datagram> asked = name_server.take_datagrams();
+        ASSERT_EQ(asked.size(), 1u) << name;
+        std::string message = asked[0].data.str();
+        EXPECT_EQ(message.substr(dns_header::size),
+                  dns_encode_query(1, name, type, false)->str().substr(dns_header::size));
+        message.replace(2, 6, bytes("8180 0001 0001"));
+        name_server.send_to(asked[0].from,
+                            message +
+                                bytes(lib_string("c00c %04x 0001 0000003c %04x",
+                                                 static_cast<uint16_t>(type), data.size())) +
+                                data);
+    };
+    const std::string rule = R"(!^\+49(.*)$!sip:\1@north.example!)";
+    answer(dns_type::naptr, "0.3.9.4.enum.example",
+           bytes("0001 0001 0175 07 4532552b736970") + static_cast<char>(rule.size()) + rule +
+               '\0');
+    answer(dns_type::srv, "_sip._udp.north.example", bytes("0001 0001 13c4 0467617465 c01c"));
+    answer(dns_type::a, "gate.example", bytes("c0000205"));
+    ASSERT_EQ(to.listener.heard(), "SIG_SETUP");
+    EXPECT_EQ(to.offer().cdpn.digits(), "30");
+    app_call& callee = to.accept();
+    callee.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+    EXPECT_EQ(first_port_of(caller.last<sig_event_conn>().media), 5000);
 }
 
 TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {

@@ -12,8 +12,24 @@
 namespace tarv_os {
 namespace {
 
+// Reads every encoding that a test says a facility has.
+struct port_facilities final : facility_entity {
+    using facility_entity::facility_entity;
+    packet encode(const event& facility) override { return event_to_packet(facility.clone()); }
+    event decode(const packet& p) override {
+        return p.held_event() ? p.held_event()->clone() : event();
+    }
+};
+
 struct isdn_port : fake_signaling {
     using fake_signaling::fake_signaling;
+    std::unique_ptr<facility_entity> create_facility_entity(serial& user, context_t context,
+                                                            uint16_t, const char* name,
+                                                            bool) override {
+        auto made = std::make_unique<port_facilities>(name);
+        made->bind(user, context);
+        return made;
+    }
     voip_protocol get_prot() override { return voip_protocol::tsip; }
 
     // The relay's second listener is that for signalling outside of calls.
@@ -217,6 +233,37 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_refuses_to) {
     EXPECT_TRUE(second->closed());
 }
 
+TEST(relay_transfer, isdn_names_the_other_call_by_its_link) {
+    services_rig rig("i");
+    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
+    held->say_facility(fty_event_q950_ect_linkid_request{});
+    const uint32_t link = held->last<fty_event_q950_ect_linkid_request_result>().link_id;
+    const auto [second, active] = rig.connect("GW1", "BRI1", "40");
+    active->say_facility(fty_event_q950_ect_explicit_ectexecute{link + 1});
+    EXPECT_FALSE(first->joined_anew_with(*second));
+    active->say_facility(fty_event_q950_ect_explicit_ectexecute{link});
+    EXPECT_TRUE(first->joined_anew_with(*second));
+    held->hang_up();
+    EXPECT_TRUE(active->closed());
+    EXPECT_FALSE(first->is_over());
+    first->hang_up();
+    EXPECT_TRUE(second->closed());
+}
+
+TEST(relay_transfer, two_calls_that_a_pbx_has_joined_take_the_short_way) {
+    services_rig rig("i");
+    const auto [caller, user] = rig.connect("BRI1", "GW2", "20");
+    const auto [consultation, target] = rig.connect("GW2", "BRI1", "40");
+    user->say_facility(fty_event_ct_complete{.end_designation = 1});
+    consultation->say_facility(fty_event_qsig_pr_propose(user->last<fty_event_qsig_pr_propose>()));
+    EXPECT_TRUE(caller->joined_anew_with(*target));
+    user->hang_up();
+    consultation->hang_up();
+    EXPECT_FALSE(caller->is_over() || target->is_over());
+    target->hang_up();
+    EXPECT_TRUE(caller->closed());
+}
+
 // ---- Other facilities
 
 TEST(relay_facilities, the_map_decides_which_go_on_and_a_port_is_answered_for) {
@@ -247,6 +294,42 @@ TEST(relay_facilities, a_diversion_goes_on_once_with_its_number_mapped) {
     EXPECT_EQ(out->heard(), "SIG_SETUP(FTY_DIVERTING_LEG2)");
     EXPECT_EQ(out->last<fty_event_diverting_leg2>().diverting.number.digits(), "071");
     EXPECT_EQ(out->last<fty_event_diverting_leg2>().reason, 2);
+}
+
+// The exchange diverts a call in one of two ways. Where the first fails the relay asks for the
+// other, and the phone hears only how it ended.
+TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
+    constexpr int32_t q932 = 0, h450 = 1;
+    const auto say = [](fake_call& call, int32_t encoding, event facility) {
+        packet encoded = event_to_packet(std::move(facility));
+        encoded.set_sort_key(encoding);
+        call.say(sig_event_facility{.facilities = {{encoded}}});
+    };
+    for (const bool deflects : {false, true}) {
+        const relay_surroundings given;
+        const auto exchange = start_module<isdn_port>("test_isdn_port", "BRI1"),
+                   phones = start_module<isdn_port>("test_isdn_port", "BRI2");
+        const started_relay relay(
+            {"interface BRI1 - . -", "interface BRI2 - . -",
+             lib_string("route RT0 /from BRI1 /to BRI2 2->2,,,,BRI2,%s", deflects ? "id" : "i")},
+            {});
+        const fake_call_ptr caller = exchange->offer(started_relay::setup_to("20")),
+                            phone = phones->take_call();
+        phone->alert();
+        caller->heard();
+        say(*phone, h450,
+            fty_event_diversion_callreroute{.called = {party_number::from_text("7")}});
+        if (!deflects) {
+            EXPECT_EQ(caller->last<fty_event_diversion_callreroute>().called.number.digits(), "7");
+            say(*caller, q932, fty_event_diversion_callreroute_result{1});
+        }
+        EXPECT_EQ(caller->last<fty_event_diversion_calldeflection>().deflect_to.number.digits(),
+                  "7");
+        phone->heard();
+        say(*caller, q932, fty_event_diversion_calldeflection_result{0});
+        EXPECT_EQ(phone->heard(), "SIG_FACILITY(FTY_DIVERSION_CALLREROUTE_RESULT)");
+        phone->hang_up();
+    }
 }
 
 // ---- Call completion
