@@ -264,6 +264,11 @@ TEST_F(http_client, goes_through_proxies) {
               "CONNECT b.example:443 HTTP/1.1\r\nHost: b.example:443\r\n\r\n");
     played.close();
     EXPECT_EQ(user.heard(), "502:.");
+    user.get("https://a.example/x");
+    played.read();
+    EXPECT_EQ(serve("HTTP/1.1 200 Yes\r\n\r\n"), "GET /x" + agent + "Host: a.example\r\n\r\n");
+    serve(ok_empty);
+    EXPECT_EQ(user.heard(), "200:.");
 }
 
 TEST_F(http_client, sends_nothing_to_a_server_of_another_name) {

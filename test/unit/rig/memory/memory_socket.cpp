@@ -14,7 +14,7 @@ void memory_socket::serial_event(serial*, event& e) {
     if (!down_)
         dispatch<&s::on_send, &s::on_sendto, &s::on_sendfromto, &s::on_recv, &s::on_bind,
                  &s::on_bind_if, &s::on_connect, &s::on_listen, &s::on_listen_cancel, &s::on_accept,
-                 &s::on_shutdown>(*this, e);
+                 &s::on_tls_upgrade, &s::on_shutdown>(*this, e);
 }
 
 // ---- Ports
@@ -125,11 +125,9 @@ void memory_socket::on_accept(socket_event_accept& e) {
         taker->remote_port = caller->local_port;
         taker->other_end_ = caller;
         caller->other_end_ = taker;
-        const text &server = host_.certificate_name, &client = caller->host_.certificate_name;
-        const bool server_ok = !server.empty() && host_.certificate_trusted;
+        const text& client = caller->host_.certificate_name;
         const bool client_ok = !client.empty() && caller->host_.certificate_trusted;
-        caller->send_bound(socket_event_connect_complete{
-            .remote_cert_name = server, .trusted = server_ok, .secure = server_ok});
+        caller->tell_connected();
         taker->send_bound(socket_event_accept_complete{
             .secure = client_ok, .remote_cert_name = client, .trusted = client_ok});
     } else {
@@ -138,6 +136,13 @@ void memory_socket::on_accept(socket_event_accept& e) {
                 alone->end();
     }
     offer_next_caller();
+}
+
+void memory_socket::tell_connected() {
+    const memory_host& server = other_end_->host_;
+    const bool is_ok = !server.certificate_name.empty() && server.certificate_trusted;
+    send_bound(socket_event_connect_complete{
+        .remote_cert_name = server.certificate_name, .trusted = is_ok, .secure = is_ok});
 }
 
 void memory_socket::refuse_callers() {

@@ -33,6 +33,7 @@ private:
     void on_sendto(socket_event_sendto& e);
     void on_sendfromto(socket_event_sendfromto& e);
     void on_recv(socket_event_recv& e);
+    void on_tls_upgrade(socket_event_tls_upgrade&) { tell_connected(); }
     void on_shutdown(socket_event_shutdown& e);
 
     bool is_stream() const { return type_ == socket_type::stream; }
@@ -40,6 +41,7 @@ private:
     void take_port(const ip_addr& addr, uint16_t port);
     void leave_port();
     void offer_next_caller();
+    void tell_connected(); // with the server's certificate
     void refuse_callers();
     void deliver_datagrams();
     void deliver_bytes();
