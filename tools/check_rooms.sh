@@ -8,7 +8,7 @@ cd "$(dirname "$0")/.." || exit 1
 rooms='
 media              voip/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                voip/ protocol/ldap/ldap_api.h protocol/ldap/ldap_event.h protocol/soap/ protocol/kerberos/ protocol/inet/*
-media/rtp          protocol/tls/dtls.h protocol/tls/srtp_session.h protocol/tls/rsa_event.h
+media/rtp          protocol/tls/dtls/dtls.h protocol/tls/srtp_session.h protocol/tls/rsa_event.h
 protocol           voip/ media/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                protocol/soap/ protocol/http/httpfile.h protocol/httpclient/httpclient.h
 pbx                media/sdp/ media/media_module.h
@@ -36,6 +36,7 @@ dect/master    context interface radios+peers handsets trunks handover system_ca
 protocol/h323  . h225 h245 h450 channel provider ras gatekeeper call module
 protocol/http  . servlet post websocket webdav
 protocol/sip   message body transaction+transport provider subscription interface endpoint dialog negotiation+call session service module
+protocol/tls   . dtls
 '
 
 # What runs against these layers all the same: a room, a file in it, and the headers. Turn an include

@@ -1,5 +1,5 @@
 #include "common/os/debug.h"
-#include "common/protocol/tls/dtls_buffer.h"
+#include "common/protocol/tls/dtls/dtls_buffer.h"
 #include "test/test.h"
 #include "test/values.h"
 

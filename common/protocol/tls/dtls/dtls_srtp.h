@@ -1,7 +1,7 @@
 // The keys of SRTP from a DTLS handshake (RFC 5764).
 #pragma once
 
-#include "common/protocol/tls/dtls_trace.h"
+#include "common/protocol/tls/dtls/dtls_trace.h"
 #include "common/protocol/tls/tls_context.h"
 #include "common/voip/media/srtp_key.h"
 

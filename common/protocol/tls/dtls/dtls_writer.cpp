@@ -1,7 +1,7 @@
-#include "common/protocol/tls/dtls_writer.h"
+#include "common/protocol/tls/dtls/dtls_writer.h"
 
 #include "common/os/kernel.h"
-#include "common/protocol/tls/dtls_header.h"
+#include "common/protocol/tls/dtls/dtls_header.h"
 
 namespace tarv_os {
 

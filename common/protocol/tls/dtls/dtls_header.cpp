@@ -1,4 +1,4 @@
-#include "common/protocol/tls/dtls_header.h"
+#include "common/protocol/tls/dtls/dtls_header.h"
 
 namespace tarv_os {
 

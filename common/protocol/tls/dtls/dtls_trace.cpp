@@ -1,4 +1,4 @@
-#include "common/protocol/tls/dtls_trace.h"
+#include "common/protocol/tls/dtls/dtls_trace.h"
 
 #include "common/os/debug.h"
 

@@ -2,9 +2,9 @@
 // of SRTP (RFC 5764).
 #pragma once
 
-#include "common/protocol/tls/dtls_buffer.h"
-#include "common/protocol/tls/dtls_srtp.h"
-#include "common/protocol/tls/dtls_writer.h"
+#include "common/protocol/tls/dtls/dtls_buffer.h"
+#include "common/protocol/tls/dtls/dtls_srtp.h"
+#include "common/protocol/tls/dtls/dtls_writer.h"
 
 namespace tarv_os {
 

@@ -1,4 +1,4 @@
-#include "common/protocol/tls/dtls_buffer.h"
+#include "common/protocol/tls/dtls/dtls_buffer.h"
 
 #include "common/os/debug.h"
 

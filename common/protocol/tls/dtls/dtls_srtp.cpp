@@ -1,4 +1,4 @@
-#include "common/protocol/tls/dtls_srtp.h"
+#include "common/protocol/tls/dtls/dtls_srtp.h"
 
 #include "common/lib/crypto/cipher_suite.h"
 
