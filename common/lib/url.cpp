@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Takes the text up to one of the characters off the front.
-static std::string_view take_until(std::string_view& rest, std::string_view characters) {
+// Takes the text up to one of the characters off the front, and leaves that character.
+static std::string_view take_before(std::string_view& rest, std::string_view characters) {
     const size_t end = std::min(rest.find_first_of(characters), rest.size());
     const std::string_view taken = rest.substr(0, end);
     rest.remove_prefix(end);
@@ -23,7 +23,7 @@ bool url::parse(std::string_view text) {
     if (text.empty())
         return false;
     std::string_view rest = text;
-    const std::string_view first = take_until(rest, ":/?#");
+    const std::string_view first = take_before(rest, ":/?#");
     if (rest.starts_with(':') && !first.starts_with('.')) {
         scheme = first;
         rest.remove_prefix(1);
@@ -31,7 +31,7 @@ bool url::parse(std::string_view text) {
             return false;
         slashes = rest.substr(0, rest.starts_with("//") ? 2 : rest.starts_with('/'));
         rest.remove_prefix(slashes.size());
-        if (const std::string_view authority = take_until(rest, "/;?#"); !authority.empty())
+        if (const std::string_view authority = take_before(rest, "/;?#"); !authority.empty())
             set_authority(authority);
     } else {
         rest = text;
@@ -39,16 +39,16 @@ bool url::parse(std::string_view text) {
 
     if (rest.starts_with(';')) {
         rest.remove_prefix(1);
-        parameters = take_until(rest, "/?#");
+        parameters = take_before(rest, "/?#");
     }
-    if (const std::string_view path = take_until(rest, "?#"); !path.empty())
+    if (const std::string_view path = take_before(rest, "?#"); !path.empty())
         set_path(path);
 
     if (rest.empty())
         return true;
     const bool fragment_first = rest[0] == '#';
     rest.remove_prefix(1);
-    (fragment_first ? fragment : query) = take_until(rest, fragment_first ? "?" : "#");
+    (fragment_first ? fragment : query) = take_before(rest, fragment_first ? "?" : "#");
     if (!rest.empty())
         (fragment_first ? query : fragment) = rest.substr(1);
     return true;

@@ -232,7 +232,7 @@ static void add_to_held_setup(relay_entity& call, const std::string& digits, boo
         append_digits(call.attempt.held_setup->cdpn, digits);
 }
 
-void on_info(sig_event_info& info, relay_connector& from) {
+void on_info(relay_connector& from, sig_event_info& info) {
     relay_entity& call = from.entity;
     relay_connector& to = from.other();
     if (!info.cdpn.digit_count() && !info.sending_complete) {

@@ -15,7 +15,7 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
 void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup);
 void dummy_call(relay_context& relay, gk_interface& registered); // tells the gatekeeper what it is
 
-void on_info(sig_event_info& info, relay_connector& from);
+void on_info(relay_connector& from, sig_event_info& info);
 void on_call_timer(relay_entity& call);
 void play_signal(relay_connector& leg, uint8_t signal); // of Q.931; an unknown one stops the tone
 

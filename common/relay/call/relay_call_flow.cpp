@@ -270,7 +270,7 @@ void handle_leg_event(relay_connector& from, event& e) {
     else if (e.is<sig_event_rel>())
         on_rel(from, e);
     else if (auto* info = e.as<sig_event_info>())
-        on_info(*info, from);
+        on_info(from, *info);
     else
         leg_step(from, e).run();
 }

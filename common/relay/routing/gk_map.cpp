@@ -28,13 +28,14 @@ std::string_view take_first(std::string_view& text, size_t length) {
     return std::exchange(text, text.substr(std::min(length, text.size()))).substr(0, length);
 }
 
-std::string_view take_until(std::string_view& text, std::string_view ends) {
+// Leaves the character that ends it.
+std::string_view take_before(std::string_view& text, std::string_view ends) {
     return take_first(text, text.find_first_of(ends));
 }
 
 // None behind the last one.
 std::optional<std::string_view> take_field(std::string_view& text) {
-    return skip(text, ",") ? std::optional(take_until(text, ",")) : std::nullopt;
+    return skip(text, ",") ? std::optional(take_before(text, ",")) : std::nullopt;
 }
 
 // Digits may be mixed with other signs, which `take_sign` takes off the text if it knows them.
@@ -82,14 +83,14 @@ void read_numbers(std::string_view text, gk_map& map) {
     const bool of_route = map.dst.is != map_destination::kind::none;
     map.out = take_digits(text, of_route ? "?" : "", [&] { return take_ton(text, map); });
     if (skip(text, "^"))
-        map.caret = take_until(text, ":").substr(0, max_caret);
+        map.caret = take_before(text, ":").substr(0, max_caret);
     if (!skip(text, ":"))
         return;
-    if (const std::string name = str::url_decode(take_until(text, ":"), max_map_name);
+    if (const std::string name = str::url_decode(take_before(text, ":"), max_map_name);
         !name.empty())
         map.name = ucs2_text::from_utf8(name, max_map_name);
     if (skip(text, ":"))
-        map.uui = str::url_decode(take_until(text, ":"), max_uui);
+        map.uui = str::url_decode(take_before(text, ":"), max_uui);
     for (const auto& [letter, plan] : plan_letters)
         if (text.ends_with(letter))
             map.plan = plan;
@@ -143,7 +144,7 @@ map_destination map_destination::take(std::string_view& text) {
             return {static_cast<kind>(i)};
         }
     }
-    const std::string_view id = take_until(text, ",:");
+    const std::string_view id = take_before(text, ",:");
     return id.empty() ? map_destination() : of(str::to_id8(id));
 }
 
@@ -170,7 +171,7 @@ std::unique_ptr<gk_map> gk_map::read(std::string_view text, map_destination dst,
     auto map = std::make_unique<gk_map>();
     map->dst = dst;
     map->cause = cause;
-    read_numbers(take_until(text, ","), *map);
+    read_numbers(take_before(text, ","), *map);
     take_field(text); // a time that nothing uses
     map->cgpn_maps = read_cgpn_maps(take_field(text).value_or(""));
     map->text = take_field(text).value_or("");
