@@ -3,6 +3,7 @@
 
 #include "common/media/sdp/sdp.h"
 #include "common/protocol/sip/negotiation/sip_channels_record.h"
+#include "common/voip/sig_event.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 
 #include <sstream>
@@ -47,6 +48,21 @@ inline std::string coders_of(const channels& record) {
     for (const coder_entry& entry : record.coders)
         names += (names.empty() ? "" : " ") + std::string(coder_text(entry.coder));
     return names;
+}
+
+inline call_media media_of(const char* coders, channels_command command,
+                           channels_type type = channels_type::remote, uint16_t port = 4000) {
+    return {.channels = record_of(coders, type, port).encode(), .command = command, .channel = -1};
+}
+
+// "SELECT G711A"
+inline std::string said(const call_media& media) {
+    return channel_command_name(media.command) +
+           (" " + coders_of(channels::decode(media.channels)));
+}
+
+inline sip_extra offering(const std::string& lines, unsigned version = 1) {
+    return {.body = sdp_at("10.0.0.9", lines, version)};
 }
 
 } // namespace tarv_os

@@ -1,0 +1,321 @@
+// How two channels find each other and agree on keys.
+#include "common/media/rtp/stun_server.h"
+#include "common/media/stun.h"
+#include "test/unit/media/two_channels.h"
+
+using namespace tarv_os;
+
+TEST(rtp_channel, two_find_each_other_and_carry_sound_and_reports) {
+    using configs = std::array<media_config, 2>;
+    const struct {
+        const char* name;
+        uint32_t flags;
+        void (*change)(configs&, two_channels&);
+        bool secret = false;
+    } cases[] = {
+        {"plain", no_ice_or_dtls, [](configs&, two_channels&) {}},
+        {"SDES", no_ice_or_dtls,
+         [](configs& c, two_channels&) {
+             c[0].own_key = c[1].peer_key = key_of('a', srtp_suite::old_aes128_32);
+             c[1].own_key = c[0].peer_key = key_of('b', srtp_suite::aes256_80);
+         },
+         true},
+        {"DTLS", channels::no_ice, [](configs&, two_channels&) {}, true},
+        {"ICE", channels::no_dtls,
+         [](configs& c, two_channels&) { c[0].rtp_port = c[1].rtp_port = 9; }},
+        {"ICE with DTLS", 0, [](configs&, two_channels&) {}, true},
+        {"both controlling", 0, [](configs& c, two_channels&) { c[1].ice_controlling = true; },
+         true},
+        {"both controlled", 0, [](configs& c, two_channels&) { c[0].ice_controlling = false; },
+         true},
+        {"behind a NAT", 0, [](configs&, two_channels& rig) { rig.nat = true; }, true},
+        {"lite", 0,
+         [](configs& c, two_channels&) {
+             c[0].ice_controlling = false;
+             c[0].peer_ice->lite = true;
+         },
+         true},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.name);
+        two_channels rig({.flags = one.flags, .ice_trace = true});
+        media_party &anna = *rig.anna, &bob = *rig.bob;
+        configs config{anna.way_to(bob), bob.way_to(anna)};
+        config[0].peer_ice = bob.own.audio;
+        config[1].peer_ice = anna.own.audio;
+        config[0].ice_controlling = true;
+        one.change(config, rig);
+        anna.bearer().media_config(config[0]);
+        bob.bearer().media_config(config[1]);
+        run_for(100);
+
+        anna.say("Hello Bob");
+        bob.say("Hello Anna");
+        EXPECT_EQ(bob.take_sound(), "Hello Bob") << rig.kernel.debug;
+        EXPECT_EQ(anna.take_sound(), "Hello Anna");
+        EXPECT_NE(str::contains(rig.on_the_wire(), "Hello"), one.secret);
+
+        run_for(2 * 250); // the second report answers the first
+        for (media_party* side : {&anna, &bob}) {
+            EXPECT_EQ(side->heard(), "CHANNEL_MEDIA_STATISTICS");
+            EXPECT_EQ(side->alarms, "");
+        }
+        const auto [lost, jitter, round_trip] =
+            anna.last<channel_event_media_statistics>().counters;
+        EXPECT_EQ(lost, 0u);
+        EXPECT_LE(round_trip, 2u);
+
+        packet dump;
+        mem_client_dump("rtp_channel", dump);
+        EXPECT_EQ(str::contains(dump.str(), "|0|0|********"), one.secret) << dump.str();
+        EXPECT_FALSE(str::contains(dump.str(), "616161"));
+    }
+}
+
+TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
+    two_channels rig({.flags = channels::no_dtls});
+    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
+    to_bob.ice_controlling = true;
+    to_bob.peer_ice = rig.bob->own.audio;
+    to_anna.peer_ice = rig.anna->own.audio;
+    for (media_config* config : {&to_bob, &to_anna})
+        for (candidate& way : config->peer_ice->candidates)
+            way.rtcp_port = 0;
+    rig.anna->bearer().media_config(to_bob);
+    rig.bob->bearer().media_config(to_anna);
+    run_for(100);
+    rig.anna->say("Hello");
+    EXPECT_EQ(rig.bob->take_sound(), "Hello");
+}
+
+// It answers checks, and has nominated a path once for all.
+TEST(rtp_channel, finds_a_path_anew_to_a_peer_that_goes_on_with_its_session) {
+    two_channels rig({.flags = channels::no_dtls});
+    media_party &anna = *rig.anna, &bob = *rig.bob;
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    to_bob.ice_controlling = true;
+    to_bob.peer_ice = bob.own.audio;
+    to_anna.peer_ice = anna.own.audio;
+    to_anna.peer_ice->candidates.push_back({outside_addr, {}, 7000, 7001}); // leads nowhere
+    anna.bearer().media_config(to_bob);
+    media_party again; // with Bob's credentials, but without his memory
+    again.open({.flags = channels::no_dtls, .addr = bob_addr});
+    candidate_section own = again.own.audio;
+    own.usr = bob.own.audio.usr;
+    own.pwd = bob.own.audio.pwd;
+    again.bearer().local_config({}, own, {});
+
+    const struct {
+        media_party& from;
+        bool with_dead_end;
+        int ticks;
+    } offers[] = {{bob, true, 50}, {bob, true, 50}, {again, false, 150}};
+    for (const auto& [from, with_dead_end, ticks] : offers) {
+        to_anna.peer_ice->candidates.resize(anna.own.audio.candidates.size() + with_dead_end);
+        from.bearer().media_config(to_anna);
+        run_for(ticks);
+        from.say("Hello");
+        EXPECT_EQ(anna.take_sound(), "Hello");
+    }
+}
+
+TEST(rtp_channel, what_was_to_be_encrypted_never_goes_on_in_the_clear) {
+    using configs = std::array<media_config, 2>;
+    const struct {
+        const char* name;
+        void (*change)(configs&);
+        media_failure why;
+    } cases[] = {
+        {"unknown suite",
+         [](configs& c) {
+             c[0] = {.media_type = 16, .own_key = key_of('a'), .peer_key = key_of('b', 0x77)};
+         },
+         media_failure::no_keys},
+        {"another certificate", [](configs& c) { ++c[0].peer_ice->fingerprint.octets[0]; },
+         media_failure::no_keys},
+        {"a peer without DTLS", [](configs& c) { c[1].peer_ice->fingerprint = {}; },
+         media_failure::no_keys},
+        {"no path", [](configs& c) { c[0].peer_ice->pwd = "wrong"; }, media_failure::no_path},
+        {"fax without a socket", [](configs& c) { c[0].media_type = media_type::t38udp; },
+         media_failure::no_t38},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.name);
+        two_channels rig({.flags = 0});
+        media_party &anna = *rig.anna, &bob = *rig.bob;
+        rig.connect(); // its timers still run
+        configs config{anna.way_to(bob), bob.way_to(anna)};
+        config[0].peer_ice = bob.own.audio;
+        config[1].peer_ice = anna.own.audio;
+        config[0].ice_controlling = true;
+        one.change(config);
+        anna.bearer().media_config(config[0]);
+        bob.bearer().media_config(config[1]);
+        anna.bearer().rtp_dtmf('1');
+        for (int second = 0; second < 20; ++second, run_for(50))
+            anna.say("Hello");
+        EXPECT_EQ(anna.last<channel_event_media_config_failed>().reason, uint8_t(one.why));
+        for (const memory_datagram& d : rig.wire)
+            EXPECT_FALSE(d.from.addr == anna_addr && d.data.str()[0] & 0x80) << hex(d.data);
+    }
+}
+
+TEST(rtp_channel, a_former_peer_cannot_resume_in_the_place_of_a_new_one) {
+    two_channels rig({.flags = channels::no_ice});
+    media_party &anna = *rig.anna, &bob = *rig.bob;
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    to_bob.peer_ice = bob.own.audio;
+    to_anna.peer_ice = anna.own.audio;
+    to_bob.ice_controlling = true;
+    for (const char* heard : {"again", "again", ""}) {
+        to_bob.peer_ice->fingerprint.octets[0] += !*heard;
+        anna.bearer().media_config(to_bob);
+        bob.bearer().media_config(to_anna);
+        run_for(50);
+        bob.say("again");
+        EXPECT_EQ(anna.take_sound(), heard);
+    }
+}
+
+// A peer that has its association goes on with it, and with the count of its packets.
+TEST(rtp_channel, a_new_negotiation_with_the_same_peer_needs_no_new_handshake) {
+    constexpr char handshake = 22;
+    two_channels rig({.flags = channels::no_ice});
+    media_party &anna = *rig.anna, &bob = *rig.bob;
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    to_bob.peer_ice = bob.own.audio;
+    to_anna.peer_ice = anna.own.audio;
+    to_anna.ice_controlling = true;
+    anna.bearer().media_config(to_bob);
+    bob.bearer().media_config(to_anna);
+    run_for(50);
+    for (int packets = 0; packets < 0x10100; ++packets)
+        bob.say(".");
+    anna.take_sound();
+
+    rig.wire.clear();
+    anna.bearer().media_config({});
+    anna.bearer().media_config(to_bob);
+    anna.say("Hello Bob");
+    bob.say("Hello Anna");
+    EXPECT_EQ(bob.take_sound(), "Hello Bob");
+    EXPECT_EQ(anna.take_sound(), "Hello Anna");
+    for (const memory_datagram& d : rig.wire)
+        EXPECT_NE(d.data.str()[0], handshake);
+
+    ++to_bob.rtp_port; // another path needs another one
+    anna.bearer().media_config(to_bob);
+    serial_queue_run();
+    EXPECT_EQ(rig.wire.back().data.str()[0], handshake);
+}
+
+TEST(rtp_channel, changes_to_the_family_that_the_peer_has_and_back) {
+    two_channels rig;
+    const ip_addr carl6 = str::to_ip("2001:db8::3").address,
+                  dora6 = str::to_ip("2001:db8::4").address;
+    rig.net.add_host("C6", carl6);
+    rig.net.add_host("D6", dora6);
+    const auto both = start_module<module_entity>("media", "BOTH", "0 A C6");
+    media_party carl, dora;
+    carl.open({.addr = anna_addr});
+    const auto only6 = start_module<module_entity>("media", "ONLY6", "0 - D6");
+    dora.open({.addr = dora6});
+    EXPECT_EQ(carl.own.audio.candidates.at(1).rtp_priority, 2121610751u); // 30005: behind IPv4
+    EXPECT_EQ(dora.own.audio.candidates.at(0).rtp_priority, 2122889727u);
+
+    carl.bearer().media_config(
+        {.media_type = 16, .peer_ice = dora.own.audio, .ice_controlling = true});
+    dora.bearer().media_config({.media_type = 16, .peer_ice = carl.own.audio});
+    run_for(50);
+    carl.say("six");
+    EXPECT_EQ(dora.take_sound(), "six");
+
+    carl.bearer().local_config({}, {}, {});
+    carl.bearer().media_config(carl.way_to(*rig.bob));
+    rig.bob->bearer().media_config(rig.bob->way_to(carl));
+    carl.say("four");
+    EXPECT_EQ(rig.bob->take_sound(), "four");
+}
+
+TEST(rtp_channel, checks_in_the_flavour_of_a_peer_that_names_its_version) {
+    two_channels rig({.flags = channels::no_dtls});
+    const candidate_section& own = rig.bob->own.audio;
+    rig.bob->bearer().media_config(
+        {.media_type = 16,
+         .peer_ice = candidate_section{
+             .usr = "peer", .pwd = "secret", .candidates = {{stranger_addr, {}, 7000}}}});
+    const auto answers = [&](uint32_t version) {
+        rig.stranger.take_datagrams();
+        rig.to_bob(stun_check_request({}, {"peer", own.usr.view(), own.pwd.view()},
+                                      {.controlling = true, .implementation_version = version},
+                                      stun_flavour::microsoft)
+                       .str(),
+                   0, stranger_addr);
+        return rig.stranger.take_datagrams().at(0).data;
+    };
+    serial_queue_run();
+    const packet check = answers(2); // it begins again, and leaves this one unanswered
+    const stun_credentials peer{"peer", own.usr.view(), "secret"};
+    EXPECT_EQ(stun_parse_request(check, peer).error, stun_unauthorized);
+    EXPECT_EQ(stun_parse_request(check, peer, stun_flavour::microsoft).error, 0);
+    EXPECT_TRUE(stun_parse_success(answers(2), {}, own.pwd.view(), stun_flavour::microsoft));
+}
+
+TEST(rtp_channel, learns_its_outside_address_from_a_stun_server) {
+    two_channels rig;
+    rig.nat = true;
+    const media_device again(rig.net, "A2", anna_addr, "- - - DNS");
+    media_party carl;
+    carl.stun_setting = "stun.example:7000";
+    carl.open({.addr = anna_addr, .t38 = true});
+    EXPECT_EQ(rig.resolver->last<dns_event_gethostbyname>().name, "stun.example");
+    rig.resolver->partner = dynamic_cast<serial*>(carl.channel());
+    rig.resolver->tell(dns_event_gethostbyname_result{.addr = stranger_addr});
+    EXPECT_EQ(rig.stranger.take_datagrams().size(), 3u);
+    run_for(10); // it asks again
+    for (const memory_datagram& d : rig.stranger.take_datagrams()) {
+        EXPECT_EQ(carl.own.rtp_port, 0);
+        stun_transaction transaction;
+        d.data.str().copy(reinterpret_cast<char*>(transaction.data()), transaction.size(), 4);
+        rig.stranger.send_to(d.from,
+                             stun_success_response(transaction, {d.from.addr, d.from.port}).str());
+    }
+
+    const uint16_t port = carl.own.rtp_port, next = port + 1, fax = carl.own.t38_port;
+    const std::vector<candidate> audio{{anna_addr, {}, port, next, 0, 0, 2130569727, 2130569470},
+                                       {outside_addr, anna_addr, port, next, port, next, 1694362623,
+                                        1694362366, candidate_type::srflx}};
+    const std::vector<candidate> t38{
+        {anna_addr, {}, fax, 0, 0, 0, 2130570495},
+        {outside_addr, anna_addr, fax, 0, fax, 0, 1694363135, 0, candidate_type::srflx}};
+    EXPECT_TRUE(carl.own.audio.candidates == audio);
+    EXPECT_TRUE(carl.own.t38.candidates == t38);
+}
+
+TEST(rtp_channel, goes_on_without_a_stun_server_whose_name_is_unknown) {
+    two_channels rig;
+    const media_device again(rig.net, "A2", anna_addr, "- - - DNS");
+    media_party carl;
+    carl.stun_setting = "stun.example";
+    carl.open({.addr = anna_addr});
+    rig.resolver->partner = dynamic_cast<serial*>(carl.channel());
+    rig.resolver->tell(dns_event_gethostbyname_result{.result = dns_result::nxdomain});
+    EXPECT_EQ(carl.alarms, "50007 DNS name of STUN server could not be resolved;");
+    EXPECT_EQ(carl.own.audio.candidates.size(), 1u);
+}
+
+TEST(rtp_channel, reads_the_setting_of_stun_servers) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "[::]:0 [::]:0 "},
+        {"192.0.2.1", "192.0.2.1:3478 [::]:0 "},
+        {"192.0.2.1:0x10,[2001:db8::1]:5", "192.0.2.1:16 [2001:db8::1]:5 "},
+        {"192.0.2.1:0,stun.example", "192.0.2.1:3478 [::]:0 "},
+        {"192.0.2.1.example:9,192.0.2.2", "[::]:9 [::]:0 192.0.2.1.example"},
+        {":3478,192.0.2.2", "[::]:0 [::]:0 "}};
+    for (const auto& [setting, expected] : cases) {
+        const auto [at, name] = stun_servers::parse(setting);
+        EXPECT_EQ(lib_string("%#a:%u %#a:%u %s", at[0].addr, at[0].port, at[1].addr, at[1].port,
+                             name.view()),
+                  expected);
+    }
+}

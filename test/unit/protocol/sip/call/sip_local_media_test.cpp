@@ -1,0 +1,321 @@
+// Offer and answer in whole calls, whose media end here or are relayed.
+#include "common/media/stun_client.h"
+#include "common/os/log_events.h"
+#include "common/voip/ph_event.h"
+#include "test/unit/media/fake_channel.h"
+#include "test/unit/protocol/sip/call/sip_media_texts.h"
+#include "test/unit/protocol/sip/sip_rig.h"
+
+namespace tarv_os {
+
+namespace {
+
+using enum channels_command;
+constexpr auto local = channels_type::local, relay = channels_type::relay;
+
+class sip_local_media : public testing::Test {
+protected:
+    sip_local_media() {
+        const char* const line[] = {"MEDIA"};
+        media_.reset(module::find("media")->create(line));
+        rtp_channels = fake_channel::make;
+        rig.add_gateway();
+    }
+    ~sip_local_media() {
+        for (app_call& app : rig.calls)
+            app.close();
+        for (const auto& channel : fake_channel::all)
+            EXPECT_TRUE(channel->closed);
+        rtp_channels = make_rtp_channel;
+        fake_channel::all.clear();
+    }
+
+    void ports_come(app_call& app, uint16_t port = 16384, const candidate_section& ice = {}) {
+        fake_channel::all.back()->reports_to->initialized({.addr = ip_addr::v4(10, 0, 0, 1),
+                                                           .rtp_port = port,
+                                                           .rtcp_port = uint16_t(port + 1),
+                                                           .t38_port = uint16_t(port + 2),
+                                                           .audio = ice});
+        serial_queue_run();
+        app.channel.tell(channel_event_media_reject{}); // nobody borrows it
+    }
+    // What the engine was told since the last call, without repetitions.
+    std::string engine() {
+        std::string told, last;
+        std::istringstream all(std::exchange(rig.kernel.debug, {}));
+        for (std::string line; std::getline(all, line);)
+            if (line.ends_with(';') && (line != last || line.starts_with("media_config")))
+                told += last = line;
+        return told;
+    }
+    app_call& answer(const std::string& offer, const coder_config& preferences,
+                     const char* coders = "G711u G711A DTMF T38UDP", channels_type type = local) {
+        rig.request("INVITE", offering(offer));
+        app_call& app = rig.accept();
+        app.channel.tell(channel_event_init{preferences});
+        app.tell(sig_event_conn{.media = media_of(coders, select, type, 0)});
+        ports_come(app);
+        rig.peer.join(rig.last("200"));
+        rig.request("ACK");
+        rig.sent();
+        app.heard();
+        return app;
+    }
+
+    sip_rig rig;
+
+private:
+    std::unique_ptr<module_entity> media_;
+};
+
+TEST_F(sip_local_media, an_incoming_call_gets_ports_a_coder_and_a_key) {
+    app_call& app = answer(
+        "m=audio 6000 RTP/SAVP 0 8 96;a=rtpmap:96 telephone-event/8000;" + crypto_line,
+        {.coder = coder::g711a, .frame = 30, .exclusive = true, .srtp = srtp_suite::aes128_32});
+    const std::string sdp = rig.last("200").body();
+    EXPECT_EQ(lines_of(sdp, {"m=", "c="}), "m=audio 16384 RTP/SAVP 8 96 13;c=IN IP4 10.0.0.1");
+    const std::string key = lines_of(sdp, {"a=crypto"});
+    EXPECT_TRUE(key.starts_with("a=crypto:3 AES_CM_128_HMAC_SHA1_80 inline:")) << key;
+    EXPECT_FALSE(str::contains(key, "S0tLS0tL"));
+    EXPECT_EQ(engine(), "sendrecv;media_config 16 10.0.0.9:6000;sendrecv;");
+    EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::g711a);
+    EXPECT_STREQ(app.last<sig_event_media_info>().mode, "LOCAL");
+    EXPECT_STREQ(app.last<sig_event_media_info>().security, "SDES");
+
+    app.channel.tell(ph_event_dtmf{.digit = '5'});
+    EXPECT_EQ(engine(), "rtp_dtmf 5;");
+    app.channel.tell(ph_event_dtmf_near{'7'});
+    EXPECT_EQ(app.channel.last<ph_event_dtmf>().digit, '7');
+
+    ++rig.kernel.random;
+    rig.admin.tell(module_event_cmd{.data = packet("re_keying")});
+    const std::string renewed = lines_of(rig.last("INVITE").body(), {"a=crypto"});
+    EXPECT_EQ(renewed.size(), key.size());
+    EXPECT_NE(renewed, key);
+}
+
+TEST_F(sip_local_media, dtls_needs_no_candidates) {
+    const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
+    const candidate_section own{.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")},
+                                .usr = "user",
+                                .pwd = "password",
+                                .candidates = {{.rtp_port = 16384}}};
+    const std::pair<std::string, std::string> cases[] = {
+        {"m=audio 6000 RTP/SAVP 8;" + print, "m=audio 16384 RTP/SAVP 8 13"},
+        {print + ";m=audio 6000 RTP/SAVP 8", "m=audio 16384 RTP/SAVP 8 13"},
+        {print + ";a=setup:actpass;m=audio 6000 UDP/TLS/RTP/SAVPF 8",
+         "m=audio 16384 UDP/TLS/RTP/SAVPF 8 13"},
+    };
+    for (const auto& [offer, media] : cases) {
+        rig.peer = {.call_id = media + offer};
+        rig.request("INVITE", offering(offer));
+        app_call& app = rig.accept();
+        app.channel.tell(channel_event_init{{.coder = coder::g711a}});
+        app.tell(sig_event_conn{.media = media_of("G711A", select, local, 0)});
+        ports_come(app, 16384, own);
+        EXPECT_EQ(
+            lines_of(rig.last("200").body(), {"m=", "a=fingerprint", "a=setup", "a=ice", "a=cand"}),
+            media +
+                ";a=fingerprint:sha-256 30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66:"
+                "30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66" +
+                (str::contains(media, "TLS") ? ";a=setup:active" : ""));
+    }
+}
+
+TEST_F(sip_local_media, a_suite_is_answered_under_the_name_that_was_offered) {
+    for (const std::string name : {"AES_CM_256_HMAC_SHA1_80", "AES_256_CM_HMAC_SHA1_80"}) {
+        rig.peer = {.call_id = name};
+        answer("m=audio 6000 RTP/SAVP 8;a=crypto:1 " + name + " inline:" + std::string(64, 'a'),
+               {.coder = coder::g711a, .srtp = srtp_suite::aes128_80});
+        const std::string key = lines_of(rig.last("200").body(), {"a=crypto"});
+        EXPECT_TRUE(key.starts_with("a=crypto:1 " + name + " inline:")) << key;
+    }
+}
+
+TEST_F(sip_local_media, the_channel_answers_reinvites_itself) {
+    app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
+    engine();
+    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 0 8", 2));
+    EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 16384 RTP/AVP 0 13");
+    EXPECT_EQ(engine(),
+              "inactive;media_config 0 [::]:0;inactive;media_config 17 10.0.0.9:6100;sendrecv;");
+    rig.request("ACK");
+    rig.sent();
+
+    rig.request("INVITE", offering("m=image 6200 udptl t38", 3));
+    EXPECT_TRUE(rig.sent().ends_with("488")); // it has no fax, and goes on with its audio
+    EXPECT_TRUE(engine().ends_with("sendrecv;media_config 17 10.0.0.9:6100;"));
+    rig.request("ACK");
+
+    app.channel.tell(ph_event_dtmf{.digit = '5'}); // the peer has no payload type for it
+    EXPECT_EQ(rig.sent(), "INFO");
+}
+
+TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_brings_the_audio_back) {
+    app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a, .fax = true});
+    app.channel.tell(channel_event_init{{.coder = coder::t38tcp}});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=image 16386 udptl t38");
+    rig.respond("INVITE", 488);
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 16384 RTP/AVP 8 13");
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
+    EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6000;sendrecv;"));
+
+    app.channel.tell(channel_event_init{{.coder = coder::t38udp}});
+    rig.respond("INVITE", 200, offering("m=image 6200 udptl t38", 3));
+    EXPECT_TRUE(engine().ends_with("media_config 64 10.0.0.9:6200;sendrecv;"));
+    EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::t38udp);
+}
+
+TEST_F(sip_local_media, a_relay_offers_its_own_ports_and_keeps_its_coder) {
+    app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
+                              .media = media_of("G711u G711A", proposal, relay)});
+    EXPECT_EQ(rig.sent(), "");
+    ports_come(app);
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "c=", "a=send"}),
+              "m=audio 16384 RTP/AVP 0 8 101 13;c=IN IP4 10.0.0.1;a=sendrecv");
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, {.body = sdp_of_peer()});
+    const call_media& answered = app.last<sig_event_conn>().media;
+    EXPECT_EQ(said(answered), "SELECT G711A");
+    EXPECT_EQ(channels::decode(answered.channels).type, relay);
+    app.heard();
+
+    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8 0", 2));
+    EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 16384 RTP/AVP 8 13");
+    EXPECT_EQ(app.heard(), "");
+    EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
+}
+
+TEST_F(sip_local_media, updates_and_requests_for_an_offer_are_answered_by_the_channel) {
+    for (const channels_type type : {local, relay}) {
+        rig.peer = {.call_id = type == local ? "local" : "relay"};
+        app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a}, "G711A", type);
+        rig.request("UPDATE", offering("m=audio 6100 RTP/AVP 8", 2));
+        ASSERT_EQ(rig.sent(), "200");
+        EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "c="}),
+                  "m=audio 16384 RTP/AVP 8 13;c=IN IP4 10.0.0.1");
+        EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
+
+        rig.request("INVITE");
+        if (type == relay) // only its other side knows what can be offered
+            app.tell(sig_event_channels{.media = media_of("G711A", proposal, relay)});
+        ASSERT_EQ(rig.sent(), "200");
+        EXPECT_TRUE(lines_of(rig.last("200").body()).starts_with("m=audio 16384 "));
+        rig.request("ACK", offering("m=audio 6200 RTP/AVP 8", 3));
+        EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6200;sendrecv;"));
+
+        app.tell(sig_event_channels{.media = {.command = request}});
+        ASSERT_EQ(rig.last("INVITE").body(), "");
+        rig.respond("INVITE", 200, offering("m=audio 6300 RTP/AVP 8", 4));
+        if (type == relay)
+            app.tell(sig_event_channels{.media = media_of("G711A", select, relay)});
+        ASSERT_EQ(rig.sent(), "INVITE ACK");
+        EXPECT_TRUE(lines_of(rig.last("ACK").body()).starts_with("m=audio 16384 "));
+    }
+}
+
+TEST_F(sip_local_media, a_relay_that_asks_for_an_offer_answers_it_in_the_ack) {
+    app_call& app =
+        rig.dial({.cdpn = party_number::from_text("100"), .media = media_of("", request, relay)});
+    EXPECT_EQ(rig.last("INVITE").body(), "");
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 0 8"));
+    EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711u G711A");
+    app.tell(sig_event_channels{.media = media_of("G711A", select, relay)});
+    EXPECT_EQ(rig.sent(), "INVITE");
+    ports_come(app);
+    EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 16384 RTP/AVP 8 13");
+    EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6000;sendrecv;"));
+}
+
+TEST_F(sip_local_media, a_setup_goes_on_when_an_unpause_takes_the_ports_that_it_waits_for) {
+    app_call& app = rig.dial(
+        {.cdpn = party_number::from_text("100"), .media = media_of("G711A", proposal, relay)});
+    app.channel.tell(channel_event_unpause{});
+    const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
+    app.channel.tell(channel_event_unpause_ack{1});
+    app.channel.tell(channel_event_unpause_start{ref});
+    app.channel.tell(channel_event_unpause_done{ref, record_of("G711u", relay).encode()});
+    ports_come(app);
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 16384 RTP/AVP 0 101 13");
+}
+
+TEST_F(sip_local_media, candidates_are_offered_and_behind_a_nat_the_outer_one_is_the_address) {
+    const candidate_section ice{
+        .usr = "user",
+        .pwd = "password",
+        .candidates = {{.addr = ip_addr::v4(10, 0, 0, 1), .rtp_port = 16384},
+                       {.addr = ip_addr::v4(203, 0, 113, 5),
+                        .rtp_port = 7000,
+                        .type = candidate_type::srflx}}};
+    const auto offered = [&] {
+        ports_come(rig.dial({.cdpn = party_number::from_text("100"),
+                             .media = media_of("G711A", proposal, local, 0)}),
+                   16384, ice);
+        return lines_of(rig.last("INVITE").body(), {"m=", "c=", "a=ice-ufrag"});
+    };
+    EXPECT_EQ(offered(), "m=audio 16384 RTP/AVP 8 13;c=IN IP4 10.0.0.1;a=ice-ufrag:user");
+
+    rig.peer.addr.addr = ip_addr::v4(192, 0, 2, 9);
+    rig.provider().set_stun_server(rig.add_gateway(), "192.0.2.1");
+    rig.admin.tell(stun_event_discovery_result{.nat_type = stun_nat_type::full_cone_nat});
+    EXPECT_EQ(offered(), "m=audio 7000 RTP/AVP 8 13;c=IN IP4 203.0.113.5;a=ice-ufrag:user");
+}
+
+TEST_F(sip_local_media, a_pause_with_a_coder_offers_music) {
+    app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
+    app.channel.tell(channel_event_pause{coder::g711u});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
+              "m=audio 9 RTP/AVP 0 13;a=sendonly");
+    rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 0;a=recvonly", 2));
+    EXPECT_EQ(rig.sent(), "INVITE ACK");
+    EXPECT_TRUE(str::contains(rig.kernel.debug, "MOH to 10.0.0.9:6100"));
+}
+
+TEST_F(sip_local_media, without_ports_the_call_is_released) {
+    app_call& app = rig.dial(
+        {.cdpn = party_number::from_text("100"), .media = media_of("G711A", proposal, local, 0)});
+    ports_come(app, 0);
+    EXPECT_EQ(rig.sent(), "");
+    EXPECT_EQ(app.last<log_event_error>().code, 0x70005u);
+    EXPECT_TRUE(app.channel.heard().ends_with("PH-DEACTIVATE"));
+}
+
+TEST_F(sip_local_media, a_pause_holds_the_peer_and_the_unpause_brings_new_ports) {
+    app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
+    app.channel.tell(channel_event_pause{});
+    EXPECT_TRUE(fake_channel::all.back()->closed);
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendonly");
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+
+    app.channel.tell(channel_event_unpause{});
+    const uint32_t ref = app.channel.last<channel_event_unpause_ack>().ref;
+    app.channel.tell(channel_event_unpause_ack{1});
+    app.channel.tell(channel_event_unpause_start{ref});
+    app.channel.tell(channel_event_unpause_done{ref, record_of("G711A", local, 0).encode()});
+    ports_come(app, 16400);
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
+              "m=audio 16400 RTP/AVP 8 13;a=sendrecv");
+    rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 3));
+    EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
+}
+
+TEST_F(sip_local_media, unpause_and_release_wait_for_a_channel_that_is_on_offer) {
+    for (const bool release : {false, true}) {
+        app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
+                                  .media = media_of("G711A", proposal, local, 0)});
+        fake_channel::all.back()->reports_to->initialized({.rtp_port = 16384});
+        serial_queue_run();
+        EXPECT_EQ(app.channel.heard(), "CHANNEL_MEDIA_INITIALIZED");
+        if (release)
+            rig.respond("INVITE", 486);
+        else
+            app.channel.tell(channel_event_unpause{});
+        EXPECT_EQ(app.channel.heard(), "");
+        app.channel.tell(channel_event_media_reject{});
+        EXPECT_EQ(app.channel.heard(), release ? "PH-DEACTIVATE" : "CHANNEL_UNPAUSE_ACK");
+    }
+}
+
+} // namespace
+
+} // namespace tarv_os
