@@ -1,5 +1,5 @@
 // Passwords as they are stored: each in a block of its own size, enciphered under a secret of the
-// box that a variable holds.
+// device that a variable holds.
 #pragma once
 
 #include "common/lib/str.h"

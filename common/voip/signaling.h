@@ -46,7 +46,7 @@ struct signaling_config {
     packet alias; // an alias list
     text authorization_name;
     octets key;
-    uint64_t options = 0; // VOIP_OPTION_ bits: signalling flags, and from bit 32 on the stack's own
+    uint64_t options = 0; // of voip_option, and from bit 32 on the stack's own
     serial* user = nullptr;
     context_t context = 0;
     const char* name = "";

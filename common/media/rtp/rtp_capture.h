@@ -16,6 +16,7 @@ public:
 
     void start(const ip_addr& remote); // for each negotiation
     void enable(bool on) { enabled_ = on; }
+    // In the file the sound goes the other way round than on the network.
     void record_received(const packet& rtp) { record_rtp(direction::to_remote, rtp); }
     void record_sent(const packet& rtp) { record_rtp(direction::to_local, rtp); }
     void end();

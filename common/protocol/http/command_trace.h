@@ -1,5 +1,5 @@
 // Writes a command that came by the web into the debug output, so that it can be repeated on
-// another box. One that only shows something is left out.
+// another device. One that only shows something is left out.
 #pragma once
 
 #include "common/protocol/http/http_head.h"

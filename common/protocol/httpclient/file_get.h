@@ -1,4 +1,4 @@
-// Reads or writes a file of the box's own drives, which a URL names as /drive/CF0/NAME. The user
+// Reads or writes a file of the device's own drives, which a URL names as /drive/CF0/NAME. The user
 // hears 200 and the data, or 100 when he may send and 201 at the end; 404, 401 and 500 for a
 // failure to open, to write, and of the drive.
 #pragma once

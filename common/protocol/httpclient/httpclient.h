@@ -13,7 +13,7 @@
 //     httpclient_i        an instance: chooses a url_get for each request
 //     http_get            a connection, with http_target, http_request_text, http_response_head,
 //                         http_auth
-//     tftp_get, file_get  a TFTP transfer, and a file of the box's own drives
+//     tftp_get, file_get  a TFTP transfer, and a file of the device's own drives
 //     webdav/             a WebDAV server as a file provider
 #pragma once
 

@@ -39,7 +39,7 @@ struct net_socket_event_packet {
 
 struct net_socket_event_packet_addr {
     static constexpr event_type type{0x71c, "NET_SOCKET_PACKET_ADDR"};
-    int32_t routed_if = 0; // of a received one; 0: it was addressed to the box
+    int32_t routed_if = 0; // of a received one; 0: it was addressed to the device
     ip_addr src_addr;
     ip_addr dst_addr;
     packet data;
@@ -110,7 +110,7 @@ struct socket_event_route_query {
     static constexpr query_type type{0x72a, nullptr};
     ip_addr addr;
     bool found = false;  // the answer from here on
-    bool direct = false; // by a route without metric, or within the box
+    bool direct = false; // by a route without metric, or within the device
     ip_addr local_addr;
     int32_t mtu = 0; // without the IP header
 };

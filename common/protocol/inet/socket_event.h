@@ -66,7 +66,7 @@ struct socket_event_listen_result {
     uint16_t local_port = 0;
     ip_addr remote_addr;
     uint16_t remote_port = 0;
-    bool local_dst = false; // addressed to one of the box's own addresses
+    bool local_dst = false; // addressed to one of the device's own addresses
     void trace(trace_text& out) const;
 };
 
@@ -214,7 +214,7 @@ struct socket_event_addr_check_private { // within the configured private networ
     void trace(trace_text& out) const;
 };
 
-struct socket_event_addr_check_local_host { // the box itself?
+struct socket_event_addr_check_local_host { // the device itself?
     static constexpr query_type type{0x729, "SOCKET_ADDR_CHECK_LOCAL_HOST"};
     ip_addr addr;
     bool result = false;
@@ -232,7 +232,7 @@ enum class socket_addr_type : uint32_t { any, local, global };
 struct socket_event_get_local_addr {
     static constexpr query_type type{0x3500, "SOCKET_GET_LOCAL_ADDR"};
     ip_addr remote_addr;
-    id8 if_name{}; // "*": is remote_addr one of the box's own?
+    id8 if_name{}; // "*": is remote_addr one of the device's own?
     int32_t if_num = -1;
     bool if_unknown = false; // the answer from here on
     ip_addr addr;

@@ -1,9 +1,9 @@
-// How modules reach a directory: the one in the box, or an LDAP server on the network.
+// How modules reach a directory: the one in the device, or an LDAP server on the network.
 //
 //     ldap_event.h   what is sent to a connection and what comes back
 //     ldap_filter.h  search filters
 //     ldapdir.cpp    the module, which makes the connections
-//     directory/     the entries of the box, searches in them, and local connections
+//     directory/     the entries of the device, searches in them, and local connections
 //     net/           LDAPv3 on the wire: the client, the server and the replicator
 #pragma once
 
@@ -16,7 +16,7 @@ namespace tarv_os {
 struct ldap_conn_config {
     serial* user = nullptr;
     context_t context = 0;
-    ip_addr addr;      // of the server; zero or ::1: the directory in the box
+    ip_addr addr;      // of the server; zero or ::1: the directory in the device
     uint16_t port = 0; // 0: that of LDAP, with or without TLS
     const char* name = "";
     bool trace = false;

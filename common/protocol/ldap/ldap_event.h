@@ -14,7 +14,7 @@ namespace tarv_os {
 
 // ---- Values
 
-// The result codes of RFC 4511, appendix A, that the box gives itself. A server may give others.
+// The result codes of RFC 4511, appendix A, that the device gives itself. A server may give others.
 namespace ldap_result {
 enum : uint32_t {
     success = 0,
@@ -91,7 +91,7 @@ std::string ldap_filter_escape_keep_wildcards(std::string_view value); // all bu
 
 // ---- Binding
 
-// In the box "cn=NAME" needs no password and selects the naming context of that name.
+// In the device "cn=NAME" needs no password and selects the naming context of that name.
 struct ldap_event_bind {
     static constexpr event_type type{0x2000, "LDAP_BIND"};
     text dn;
@@ -120,7 +120,7 @@ struct ldap_event_disconnected {
 
 // ---- Searching
 
-// What the directory in the box does for searches of people.
+// What the directory in the device does for searches of people.
 namespace ldap_search_flag {
 enum : uint32_t {
     visible_only = 1, // leaves out hidden and reserved entries
@@ -131,7 +131,7 @@ enum : uint32_t {
 
 struct ldap_event_search {
     static constexpr event_type type{0x2004, "LDAP_SEARCH"};
-    text base;          // in the box: none or the context for all its entries, else one entry
+    text base;          // in the device: none or the context for all its entries, else one entry
     uint32_t scope = 0; // 0 the base, 1 its children, 2 its subtree; only servers heed it
     text filter;        // RFC 4515
     std::vector<std::string> attributes; // none: all
@@ -158,7 +158,7 @@ struct ldap_event_search_result {
     void trace(trace_text& out) const;
 };
 
-// ---- Writing, only in the box
+// ---- Writing, only in the device
 
 // Adds or deletes single values of an entry: all of them or none.
 struct ldap_event_modify {
@@ -190,9 +190,9 @@ struct ldap_renewal {
     // The entry as the writer knew it. The guid leads to it under any name; none: a new entry.
     std::string cn;
     std::string guid;
-    // The directory in the box calls it when it comes to the change, with the entry as it is then,
-    // or null. It makes the modifications anew where they were made from another state, or refuses
-    // by a result code. It owns all that it uses: the writer may be gone.
+    // The directory in the device calls it when it comes to the change, with the entry as it is
+    // then, or null. It makes the modifications anew where they were made from another state, or
+    // refuses by a result code. It owns all that it uses: the writer may be gone.
     std::function<uint32_t(const ldap_entry* now, ldap_mods& mods)> renew;
 };
 
@@ -269,7 +269,7 @@ enum class ldap_replicator_state : uint32_t {
 };
 const char* ldap_replicator_state_name(ldap_replicator_state state); // null for another number
 
-// Makes a new connection in the box a replicator, which keeps a naming context a copy of a
+// Makes a new connection in the device a replicator, which keeps a naming context a copy of a
 // server's; or gives the replicator other settings.
 struct ldap_event_replicator_config {
     static constexpr event_type type{0x2018, "LDAP_EVENT_REPLICATOR_CONFIG"};

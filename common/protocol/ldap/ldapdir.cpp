@@ -1,4 +1,4 @@
-// The module `ldapdir NAME 0 [TCP [TLS]]`: the directory of the box, and the way to others.
+// The module `ldapdir NAME 0 [TCP [TLS]]`: the directory of the device, and the way to others.
 #include "common/os/module.h"
 #include "common/protocol/ldap/directory/ldap_dn.h"
 #include "common/protocol/ldap/directory/ldap_local_conn.h"
@@ -23,7 +23,7 @@ private:
     void on_close(serial_event_close& e) { connections_.erase(e.closing); }
     void on_ctl(ldap_event_ctl& e);
 
-    const std::shared_ptr<ldap_store> store_ = ldap_store::of_the_box();
+    const std::shared_ptr<ldap_store> store_ = ldap_store::of_device();
     ldap_transports transports_;
     ldap_server server_{*this, *store_, transports_};
     std::map<const serial*, std::unique_ptr<ldap_conn>> connections_;
@@ -34,7 +34,7 @@ socket_provider* provider_at(arguments args, size_t position) {
                                   : nullptr;
 }
 
-bool is_the_box(const ip_addr& addr) {
+bool is_this_device(const ip_addr& addr) {
     constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
     return ip_addr_is_any(addr) || addr == loopback;
 }
@@ -52,7 +52,7 @@ void* ldapdir::get_interface(interface_id wanted) {
 
 ldap_conn* ldapdir::create_conn(const ldap_conn_config& config) {
     std::unique_ptr<ldap_conn> made;
-    if (is_the_box(config.addr))
+    if (is_this_device(config.addr))
         made = std::make_unique<ldap_local_conn>(*this, *store_, config);
     else
         made = std::make_unique<ldap_client_conn>(*this, transports_, config);

@@ -42,7 +42,7 @@ struct ip_envelope {
 
 struct ip_route_info {
     ip_addr local_addr;
-    int if_num = 0; // 0: the box itself
+    int if_num = 0; // 0: the device itself
     int mtu = 0;    // without the IP header
 };
 

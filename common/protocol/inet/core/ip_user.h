@@ -14,7 +14,7 @@ struct mib_request;
 // How a datagram came in.
 struct ip_arrival {
     int if_num = 0;
-    int routed_if = 0; // by which it would leave; 0: it is addressed to the box
+    int routed_if = 0; // by which it would leave; 0: it is addressed to the device
     ip_addr src;
     ip_addr dst;
     bool outside = false; // addresses are translated, and one of these is not of the own network

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-constexpr int mtu_within_the_box = 2000;
+constexpr int mtu_within_the_device = 2000;
 
 bool address_queries::answer(serial* asker, event& e) {
     using q = address_queries;
@@ -23,7 +23,7 @@ std::optional<ip_route_info> address_queries::rt_info(ip4_addr destination) cons
         return ip_route_info{interfaces_.source_for(route->if_num).mapped(), route->if_num,
                              interface->mtu() - ip4_header::plain_size};
     const ip4_addr source = destination.is_broadcast() ? interfaces_.default_addr() : destination;
-    return ip_route_info{source.mapped(), 0, mtu_within_the_box};
+    return ip_route_info{source.mapped(), 0, mtu_within_the_device};
 }
 
 void address_queries::on_route_query(socket_event_route_query& e, serial*) {

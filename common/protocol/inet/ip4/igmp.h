@@ -1,4 +1,4 @@
-// The multicast groups that the box has joined, as it tells the routers (IGMP 2, RFC 2236).
+// The multicast groups that the device has joined, as it tells the routers (IGMP 2, RFC 2236).
 #pragma once
 
 #include "common/protocol/inet/ip4/output.h"

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 constexpr uint16_t dhcp_client_port = 68;
 
-// Those who trust the box itself rely on it that no link brings a datagram from one of its
+// Those who trust the device itself rely on it that no link brings a datagram from one of its
 // addresses, nor any with a loopback address.
 bool ip4_input::take_header(packet& datagram, ip4_header& header) {
     const bool readable = look_header(datagram, header);

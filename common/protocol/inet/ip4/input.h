@@ -24,7 +24,7 @@ public:
         : interfaces_(interfaces), routes_(routes), output_(output), up_(up), counters_(counters) {}
 
     void recv(packet datagram, netif& from, link_cast cast);
-    // What is for the box; without an arrival it has sent that itself.
+    // What is for the device; without an arrival it has sent that itself.
     void deliver(const ip4_header& header, packet data, ip_arrival arrival = {});
     void second_passes() { reassembly_.second_passes(); }
 

@@ -18,7 +18,7 @@ public:
 
     void set(ip4_addr addr, ip4_addr mask); // one that is too short gives way to that of the class
     void forget() { *this = {}; }
-    // Without an address of its own: it leads to another system in the box.
+    // Without an address of its own: it leads to another system in the device.
     void serve_host(bool has_address) { is_configured_ = has_address; }
 
 private:

@@ -1,4 +1,4 @@
-// The interfaces of the IPv4 stack by their indexes; 0 stands for the box itself.
+// The interfaces of the IPv4 stack by their indexes; 0 stands for the device itself.
 #pragma once
 
 #include "common/protocol/inet/ip4/netif.h"
@@ -30,7 +30,7 @@ public:
     std::vector<ethif*> lans() const;
     bool has_address(ip4_addr address) const; // one of them has it
 
-    // The address that the box uses where no interface says which.
+    // The address that the device uses where no interface says which.
     ip4_addr default_addr() const { return default_addr_; }
     ip4_addr default_mask() const { return default_mask_; }
     ip4_addr source_for(int index) const; // that interface's address, or the default

@@ -1,4 +1,4 @@
-// The way of a datagram out of the box: its header, its interface, and its fragments.
+// The way of a datagram out of the device: its header, its interface, and its fragments.
 #pragma once
 
 #include "common/protocol/inet/ip4/ip4_counters.h"

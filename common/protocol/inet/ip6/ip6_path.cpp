@@ -87,8 +87,8 @@ void ip6_path::discard(ip6_netif& from) {
     ++from.counters.errors;
 }
 
-// Those who trust the box itself rely on it that no link brings a packet from one of its addresses,
-// nor one to the loopback address.
+// Those who trust the device itself rely on it that no link brings a packet from one of its
+// addresses, nor one to the loopback address.
 bool ip6_path::has_possible_addresses(const ip6_header& header, const ip6_netif& from) const {
     const auto is_own = [&](const ip_addr& address) { return routes_.find({address, 128}); };
     return !ip_addr_is_v4_mapped(header.src) && !ip_addr_is_v4_mapped(header.dst) &&

@@ -1,4 +1,4 @@
-// By which interface a packet leaves. A route to interface 0 marks an address of the box.
+// By which interface a packet leaves. A route to interface 0 marks an address of the device.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -24,7 +24,7 @@ struct ip6_route {
     uint32_t flags = 0;
     uint32_t expiry = 0; // in seconds of uptime; 0: never
     uint32_t id = 0;     // the table gives it
-    int users = 1;       // of an address of the box: interfaces may share a group
+    int users = 1;       // of an address of the device: interfaces may share a group
 
     kind kind_of() const;
     bool has_gateway() const { return !ip_addr_is_unspecified(gateway); }
@@ -45,7 +45,7 @@ public:
     void remove_interface(int if_num);
     void expire();
 
-    // Those of the box, the nets from the longest prefix down, the default routes.
+    // Those of the device, the nets from the longest prefix down, the default routes.
     std::vector<const ip6_route*> all() const;
 
 private:

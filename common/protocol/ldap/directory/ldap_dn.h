@@ -1,4 +1,4 @@
-// Distinguished names in the directory of the box, where every step of a path is a "cn".
+// Distinguished names in the directory of the device, where every step of a path is a "cn".
 #pragma once
 
 #include <optional>

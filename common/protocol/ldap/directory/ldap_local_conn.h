@@ -1,4 +1,4 @@
-// A connection to the directory in the box.
+// A connection to the directory in the device.
 #pragma once
 
 #include "common/protocol/ldap/directory/ldap_search.h"

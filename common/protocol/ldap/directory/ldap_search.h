@@ -1,4 +1,4 @@
-// Searches in a naming context, for users in the box and for peers on the network alike.
+// Searches in a naming context, for users in the device and for peers on the network alike.
 #pragma once
 
 #include "common/protocol/ldap/directory/naming_context.h"

@@ -167,7 +167,7 @@ void naming_context::tell(const ldap_entry& changed) const {
 
 // ---- The store
 
-std::shared_ptr<ldap_store> ldap_store::of_the_box() {
+std::shared_ptr<ldap_store> ldap_store::of_device() {
     static std::weak_ptr<ldap_store> in_use;
     std::shared_ptr<ldap_store> store = in_use.lock();
     if (!store)

@@ -1,4 +1,4 @@
-// The entries of the box: flat naming contexts, in memory.
+// The entries of the device: flat naming contexts, in memory.
 #pragma once
 
 #include "common/protocol/ldap/ldap_event.h"
@@ -75,7 +75,7 @@ private:
 // All naming contexts. The instances of `ldapdir` share one store, which ends with the last.
 class ldap_store {
 public:
-    static std::shared_ptr<ldap_store> of_the_box();
+    static std::shared_ptr<ldap_store> of_device();
 
     naming_context& context(const std::string& name); // made when it is new; valid as the store is
 

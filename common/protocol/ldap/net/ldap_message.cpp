@@ -124,7 +124,7 @@ void write_paged(writer& out, const std::optional<ldap_paged_control>& paged) {
         });
 }
 
-// False for one that means nothing here, or asks for more than the box does.
+// False for one that means nothing here, or asks for more than the device does.
 bool read_control_value(reader& in, std::string_view oid, ldap_message& message) {
     auto* query = std::get_if<ldap_query>(&message.content);
     auto* response = std::get_if<ldap_response>(&message.content);

@@ -55,7 +55,7 @@ struct ldap_message {
     std::variant<ldap_bind_request, ldap_unbind_request, ldap_query, ldap_abandon_request,
                  ldap_other_request, ldap_entry, ldap_response, ldap_ignored_message>
         content;
-    // Only read: it demands what the box can't do, by a critical control or an extensible match.
+    // Only read: it demands what the device can't do, by a critical control or an extensible match.
     bool unsupported = false;
 
     void write(packet& out) const; // appends

@@ -1,4 +1,4 @@
-// Keeps a naming context of the box a copy of one on a server.
+// Keeps a naming context of the device a copy of one on a server.
 #pragma once
 
 #include "common/os/serial_ptr.h"

@@ -1,4 +1,4 @@
-// The directory of the box as a server on the network, for peers that know a mapping's password.
+// The directory of the device as a server on the network, for peers that know a mapping's password.
 #pragma once
 
 #include "common/protocol/ldap/directory/naming_context.h"

@@ -1,5 +1,5 @@
-// Inside the box a dialog is known by an id of 16 bytes. One table for the whole process remembers
-// which SIP dialog an id was made for, so that the dialog keeps it from one NOTIFY to the next.
+// Inside the device a dialog is known by an id of 16 bytes. One table for the whole process keeps
+// which SIP dialog an id was made for, so that the dialog has it from one NOTIFY to the next.
 #pragma once
 
 #include "common/voip/sig_event.h"

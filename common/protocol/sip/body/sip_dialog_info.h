@@ -1,4 +1,4 @@
-// The body "application/dialog-info+xml" (RFC 4235), with the attributes by which our boxes tell
+// The body "application/dialog-info+xml" (RFC 4235), with the attributes by which our devices tell
 // each other what H.450 knows of a call.
 #pragma once
 

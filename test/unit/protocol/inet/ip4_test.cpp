@@ -260,7 +260,7 @@ TEST_F(ip4_stack, gives_up_a_datagram_that_is_full_of_gaps) {
     EXPECT_TRUE(mem_client_count_is("ip_fq", 0));
 }
 
-TEST_F(ip4_stack, no_link_brings_datagrams_of_the_box) {
+TEST_F(ip4_stack, no_link_brings_datagrams_of_device) {
     start_router();
     socket_end own(ip4(), socket_type::datagram, socket_option::auto_recv);
     own.bind(7);

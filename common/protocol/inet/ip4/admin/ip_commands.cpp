@@ -86,7 +86,7 @@ void ip_commands::on_config_result(module_event_config_result&, serial*) {
 // ---- Forms
 
 // The two static routes behind those of the LANs: one is cleared, the next lets an administrator
-// who dials in reach the box.
+// who dials in reach the device.
 ip_commands::answer ip_commands::module_form(const command& c) {
     if (writer_.busy())
         return "";

@@ -55,7 +55,7 @@ public:
     public:
         virtual void xmit_frame(const mac_addr& dst, uint16_t type, uint8_t priority,
                                 packet data) = 0;
-        virtual bool proxy_check(ip4_addr address) const = 0; // the box knows the way there
+        virtual bool proxy_check(ip4_addr address) const = 0; // the device knows the way there
         virtual ip4_addr own_address() const = 0;
         virtual const mac_addr& own_mac() const = 0;
         virtual void report_mac_change(const std::string& line) = 0;

@@ -1,5 +1,5 @@
-// An interface that leads to a second system in the same box. That host gets its address from DHCP
-// on another interface, or tells it in the variable "LINUX/IP" "DHCP"; the stack routes to it.
+// An interface that leads to a second system in the same device. That host gets its address from
+// DHCP on another interface, or tells it in the variable "LINUX/IP" "DHCP"; the stack routes to it.
 #pragma once
 
 #include "common/os/services.h"

@@ -196,7 +196,7 @@ void local_addresses::detect(ip6_laddr& entry, nd_moment& now) {
                   {.type = icmp6_type::neighbour_solicitation, .target = entry.address});
 }
 
-// The address becomes valid all the same: a box without one can't be reached to be set right.
+// The address becomes valid all the same: a device without one can't be reached to be set right.
 void local_addresses::on_duplicate(const ip_addr& address, const char* message) {
     debug::printf("ip6:err icmp6,nd,%s received, duplicate tentative addr %a at ifnum=%i", message,
                   address, link_.index);
