@@ -8,7 +8,7 @@ cd "$(dirname "$0")/.." || exit 1
 rooms='
 media              voip/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                voip/ protocol/ldap/ldap_api.h protocol/ldap/ldap_event.h protocol/soap/ protocol/kerberos/ protocol/inet/*
-media/rtp          protocol/tls/dtls/dtls.h protocol/tls/srtp_session.h protocol/tls/rsa_event.h
+media/rtp          protocol/tls/dtls.h protocol/tls/srtp_session.h protocol/tls/rsa_event.h
 protocol           voip/ media/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                protocol/soap/ protocol/http/httpfile.h protocol/httpclient/httpclient.h
 pbx                media/sdp/ media/media_module.h
@@ -52,6 +52,7 @@ dect/master    peers/dectmaster_mmreg.cpp      handsets/handset_locations.h
 dect/master    radios/radio_gatekeeper.cpp     handsets/master_endpoints.h
 dect/master    radios/radio_table.cpp          handsets/handset_locations.h
 dect/master    trunks/status_monitor.cpp       call/master_call_table.h
+protocol/tls   dtls.h                          dtls/dtls_buffer.h dtls/dtls_srtp.h dtls/dtls_writer.h
 protocol/http  http.cpp                        webdav/webdav_share.h
 protocol/http  http_resource.cpp               webdav/dav_path.h
 '

@@ -1,7 +1,7 @@
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "common/os/module.h"
-#include "common/protocol/tls/dtls/dtls.h"
+#include "common/protocol/tls/dtls.h"
 #include "test/events/voip_values.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "common/media/media_channel.h"
 #include "common/media/media_flow.h"
 #include "common/os/part_timer.h"
-#include "common/protocol/tls/dtls/dtls.h"
+#include "common/protocol/tls/dtls.h"
 #include "common/protocol/tls/srtp_session.h"
 
 namespace tarv_os {

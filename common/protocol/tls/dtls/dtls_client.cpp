@@ -1,5 +1,5 @@
 // The client's side of the DTLS handshake.
-#include "common/protocol/tls/dtls/dtls.h"
+#include "common/protocol/tls/dtls.h"
 
 namespace tarv_os {
 

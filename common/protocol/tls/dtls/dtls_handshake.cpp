@@ -1,5 +1,5 @@
 // What both sides of the DTLS handshake do alike.
-#include "common/protocol/tls/dtls/dtls.h"
+#include "common/protocol/tls/dtls.h"
 
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/hmac.h"

@@ -1,5 +1,5 @@
 // The records that come from the peer (RFC 4347).
-#include "common/protocol/tls/dtls/dtls.h"
+#include "common/protocol/tls/dtls.h"
 #include "common/protocol/tls/dtls/dtls_header.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
 // The server's side of the DTLS handshake.
-#include "common/protocol/tls/dtls/dtls.h"
+#include "common/protocol/tls/dtls.h"
 
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/hmac.h"

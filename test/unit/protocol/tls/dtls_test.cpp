@@ -1,4 +1,4 @@
-#include "common/protocol/tls/dtls/dtls.h"
+#include "common/protocol/tls/dtls.h"
 
 #include "common/lib/crypto/digest.h"
 #include "common/os/module.h"
