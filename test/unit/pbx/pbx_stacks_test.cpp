@@ -388,6 +388,20 @@ TEST_F(pbx_stacks_mobile, media_follow_it_as_it_answers_dials_toggles_and_is_cal
     EXPECT_EQ(box.user("bob").calls().busy(), 0u);
 }
 
+TEST_F(pbx_stacks_mobile, it_does_not_ring_for_who_only_asks_when_he_is_free) {
+    box.put_user("anna", "10");
+    h323_line& anna = a.add_line(account(a.provider(), "anna", ""));
+    const auto coder = anna.sig().create_facility_entity(anna, 0, 0, "FTY", false);
+    app_call& request = anna.dial({.cdpn = party_number::from_text("20"),
+                                   .sending_complete = true,
+                                   .facilities = {{coder->encode(fty_event_cc_request{})}}},
+                                  with_channel::no);
+    follow(10);
+    EXPECT_TRUE(find_facility<fty_event_cc_request_result>(
+        coder->decode_list(request.last<sig_event_conn>().facilities)));
+    EXPECT_TRUE(parties.empty());
+}
+
 TEST_F(pbx_stacks_mobile, a_phone_places_the_call_that_a_client_orders) {
     pbx_client_makecall::place(*box.user("carl").registrations().first(),
                                sig_party::from_text("20"));

@@ -10,13 +10,15 @@ template <class... Facilities>
 struct sip_service_list {
     static bool has(const event& facility) { return facility.is<Facilities...>(); }
 };
-using sip_control_services = sip_service_list<
-    fty_event_diversion_activate, fty_event_diversion_deactivate, fty_event_diversion_interrogate,
-    fty_event_mwi_activate, fty_event_mwi_deactivate, fty_event_mwi_interrogate,
-    fty_event_presence_publish, fty_event_presence_subscribe, fty_event_dialog_info_subscribe,
-    fty_event_subscribe, fty_event_im_setup, fty_event_tarvelonics_message,
-    fty_event_cisco_remotecc_request, fty_event_cp_group_indication_on,
-    fty_event_cp_group_indication_off, fty_event_cp_pick_req>;
+using sip_control_services =
+    sip_service_list<fty_event_diversion_activate, fty_event_diversion_deactivate,
+                     fty_event_diversion_interrogate, fty_event_mwi_activate,
+                     fty_event_mwi_deactivate, fty_event_mwi_interrogate,
+                     fty_event_presence_publish, fty_event_presence_subscribe,
+                     fty_event_dialog_info_subscribe, fty_event_subscribe, fty_event_im_setup,
+                     fty_event_tarvelonics_message, fty_event_cisco_remotecc_request,
+                     fty_event_cp_group_indication_on, fty_event_cp_group_indication_off,
+                     fty_event_cp_pick_req, fty_event_cc_request, fty_event_cc_exec_possible>;
 
 constexpr size_t sip_control_number_size = 32; // of its parties, in bytes
 

@@ -109,6 +109,9 @@ private:
     bool on(const fty_event_cp_group_indication_on&) { return false; }
     bool on(const fty_event_cp_group_indication_off&) { return false; }
     bool on(const fty_event_cp_pick_req&) { return false; } // what no call can ask for either
+    // As an INVITE these would only ring.
+    bool on(const fty_event_cc_request&) { return false; }
+    bool on(const fty_event_cc_exec_possible&) { return false; }
 
     // Only servers that take routing rules can be told where calls are to go.
     template <class Result>
