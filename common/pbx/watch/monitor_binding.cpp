@@ -201,7 +201,8 @@ void pbx_monitor::on_connected(const sig_event_conn& conn) {
 
 void pbx_monitor::target_changed() {
     // Who watches himself by his name still does so under a new one.
-    const bool himself = bound_.user == owner_ && !request_.target.number;
+    const bool himself = bound_.user && bound_.user == owner_ && !request_.target.number &&
+                         !pbx_.peers().resolve_object(*owner_);
     if (!himself && look_up() != bound_) { // the name is another's now, or he is served elsewhere
         unbind();
         report_state(false);

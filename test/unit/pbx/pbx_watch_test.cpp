@@ -286,6 +286,16 @@ TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
+TEST(pbx_watching, follows_a_user_himself_to_another_pbx) {
+    pbx_rig rig;
+    rig.put_user("anna", "10");
+    const pbx_phone north = rig.add_phone("north", "7", {"<pseudo type='loc'/>"});
+    watching_app app;
+    app.monitor = monitor_presence(rig.user("anna"), app, sig_party::from_text("anna"));
+    rig.put_entry("anna", {{"loc", "north"}});
+    EXPECT_TRUE(north.call());
+}
+
 TEST(pbx_watching, lends_no_phone_its_word_at_another_pbx) {
     pbx_rig rig;
     const pbx_phone anna = rig.add_phone("anna", "10");
