@@ -52,6 +52,8 @@ struct leg_setup {
     // The endpoint's, while it isn't to be routed. A SIG_INFO that passes sends it on its way, to
     // the remote address.
     std::unique_ptr<sig_event_setup> held;
+    // What its phone has told before it rings, and may not repeat. Kept until it is to be heard.
+    call_media told_media;
 };
 
 struct call_ids { // zeros stand for none

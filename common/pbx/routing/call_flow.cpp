@@ -43,6 +43,17 @@ bool admit_early_media(pbx_connector_api& leg, pbx_connector_api& caller, call_m
     return false;
 }
 
+void complete_media(pbx_connector_api& leg, call_media& media) {
+    if (!media.channels && leg.setup().told_media.channels)
+        media = std::move(leg.setup().told_media);
+}
+
+bool is_in_band(const event& e) {
+    const auto* alert = e.as<sig_event_alert>();
+    const auto* progress = e.as<sig_event_progress>();
+    return alert ? alert->in_band_info : progress && progress->in_band_info;
+}
+
 void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) {
     call_attempt* attempt = call_attempt::of(caller);
     if (attempt && e.is<sig_event_call_proc, sig_event_alert>())
@@ -51,11 +62,15 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
         return;
 
     call_media& media = *sig_media_of(e);
-    admit_early_media(leg, caller, media);
-    // A phone's call proceeds at once. That is news only with its media, which it may not repeat.
     const bool from_phone = leg.user() && leg.user()->kind() == user_kind::user;
-    if (from_phone && !media.channels && e.is<sig_event_setup_ack, sig_event_call_proc>())
+    if (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()) { // at once: no news
+        if (media.channels)
+            leg.setup().told_media = std::move(media);
         return;
+    }
+    if (is_in_band(e))
+        complete_media(leg, media);
+    admit_early_media(leg, caller, media);
     if (e.is<sig_event_progress>() || caller.state().code() < leg.state().code())
         caller.xmit(std::move(e));
     else if (media.channels) // all that is news
@@ -104,6 +119,7 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
     caller.links().set_peer(&leg);
     if (!caller.marks().plays_tone)
         caller.media().join(leg);
+    complete_media(leg, conn.media);
     caller.xmit(std::move(conn));
     settle_call(caller);
     if (object)

@@ -35,14 +35,33 @@ TEST(pbx_call, rings_is_answered_and_ends_with_the_states_that_observers_expect)
               "r-setup:81 x-call-proc:83 x-alert:84 x-conn:85 r-rel:86 x-rel:87 ended deleted ");
 }
 
-TEST(pbx_call, media_that_a_phone_tells_before_it_rings_reach_the_caller) {
+TEST(pbx_call, media_that_a_phone_tells_before_it_rings_count_when_it_is_heard) {
     office rig;
-    const fake_call_ptr out = rig.anna.dial("20"), in = rig.bob.call();
-    in->say(sig_event_call_proc{.media = app_media(channels_command::select, 5000)});
-    EXPECT_EQ(first_port_of(out->last<sig_event_call_proc>().media), 5000);
-    in->alert();
-    in->say(sig_event_conn{});
-    EXPECT_EQ(out->heard(), "SIG_CALL_PROC SIG_ALERT SIG_CONN");
+    const pbx_phone second = rig.register_phone("bob");
+    const auto ring_both = [&] {
+        const conversation made = rig.ring(rig.anna, "20", second);
+        const fake_call_ptr first = rig.bob.call();
+        first->say(sig_event_call_proc{.media = app_media(channels_command::select, 5000)});
+        first->alert();
+        EXPECT_EQ(made.caller->heard(), ""); // his ringing tone plays on
+        return std::tuple(made.caller, first, made.called);
+    };
+    {
+        const auto [out, first, other] = ring_both();
+        first->say(sig_event_conn{});
+        EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 5000);
+        out->hang_up();
+    }
+    {
+        const auto [out, first, other] = ring_both();
+        other->answer();
+        EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 4000);
+        EXPECT_FALSE(out->joined_anew_with(*other));
+        out->hang_up();
+    }
+    const auto [out, first, other] = ring_both();
+    first->say(sig_event_progress{.in_band_info = true});
+    EXPECT_EQ(first_port_of(out->last<sig_event_progress>().media), 5000);
 }
 
 TEST(pbx_call, phone_is_who_it_registered_as_and_a_gateway_speaks_for_others) {
