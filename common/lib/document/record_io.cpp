@@ -1,4 +1,4 @@
-#include "common/dect/protocol/message_io.h"
+#include "common/lib/document/record_io.h"
 
 #include <charconv>
 
@@ -76,33 +76,33 @@ void read_value(const text& from, octets& value) {
 
 // ---- Attributes and children
 
-bool message_io::element(const char* name, const char* cmd) {
+bool record_io::element(const char* name, const char* cmd) {
     if (!to_)
         return from_.name() == name && (!cmd || from_.attribute("cmd") == cmd);
     node_ = to_->add_tag(node_, name);
     return !cmd || write("cmd", cmd);
 }
 
-bool message_io::write(const char* name, document_text value) {
+bool record_io::write(const char* name, document_text value) {
     to_->add_attrib(node_, name, value);
     return true;
 }
 
-bool message_io::given(const char* name, text& value) {
+bool record_io::given(const char* name, text& value) {
     if (to_)
         return write(name, value);
     value = from_.attribute(name);
     return true;
 }
 
-bool message_io::flag(const char* name, bool& value, const char* set) {
+bool record_io::flag(const char* name, bool& value, const char* set) {
     if (to_)
         return !value || write(name, set);
     value = from_.flag_attribute(name);
     return true;
 }
 
-bool message_io::source(const char* name, packet& child) {
+bool record_io::source(const char* name, packet& child) {
     if (to_)
         to_->add_packet(node_, child);
     else if (const xml_body_element found = from_.child(name))

@@ -1,6 +1,6 @@
-// Reads and writes an element of a message by one description of it:
+// Reads and writes a record as an element by one description of it:
 //
-//     static bool layout(message_io& io, location_cancel& m) {
+//     static bool layout(record_io& io, location_cancel& m) {
 //         return io.element("lc") && io.needed("ipei", m.ipei) && io.given("error", m.error);
 //     }
 #pragma once
@@ -33,11 +33,11 @@ void read_value(const text& from, octets& value);
 
 // Each call names an attribute or a child and the member that holds it. Only reading gives false:
 // the element is another one, or lacks what was needed.
-class message_io {
+class record_io {
 public:
-    explicit message_io(xml_body_element read) : from_(read) {}
+    explicit record_io(xml_body_element read) : from_(read) {}
     // Writes the top element, or one that was added.
-    explicit message_io(xml_io& written, xml_io::index node = xml_io::none)
+    explicit record_io(xml_io& written, xml_io::index node = xml_io::none)
         : to_(&written), node_(node) {}
 
     bool reading() const { return !to_; }
@@ -110,13 +110,13 @@ public:
         const xml_body_element found = from_.child(name);
         if (to_ ? !wanted : !found)
             return true;
-        message_io io = to_ ? add(name) : message_io(found);
+        record_io io = to_ ? add(name) : record_io(found);
         return inside(io);
     }
     template <class Part>
     bool child(const char* name, std::optional<Part>& part) {
         return child(name, part.has_value(),
-                     [&](message_io& io) { return layout(io, part ? *part : part.emplace()); });
+                     [&](record_io& io) { return layout(io, part ? *part : part.emplace()); });
     }
 
     // The children of that name. One that lacks something is passed over.
@@ -124,11 +124,11 @@ public:
     bool list(const char* name, std::vector<Item>& items) {
         for (const xml_body_element each : from_.children(name)) {
             Item item{};
-            if (message_io io(each); layout(io, item))
+            if (record_io io(each); layout(io, item))
                 items.push_back(std::move(item));
         }
         for (size_t i = 0; to_ && i < items.size(); ++i) {
-            message_io io = add(name);
+            record_io io = add(name);
             layout(io, items[i]);
         }
         return true;
@@ -138,7 +138,7 @@ public:
 
 private:
     bool write(const char* name, document_text value);
-    message_io add(const char* name) { return message_io(*to_, to_->add_tag(node_, name)); }
+    record_io add(const char* name) { return record_io(*to_, to_->add_tag(node_, name)); }
 
     template <class Enum>
     static bool read_word(str::view word, words<Enum> values, Enum& value) {
