@@ -381,14 +381,14 @@ packet write_dect_message(dect_message message) {
     if (const auto* airsync = std::get_if<airsync_message>(&message))
         return airsync->whole;
     xml_io document;
-    record_io io(document);
+    record_io io(xml_body_node(document, xml_io::none));
     layout(io, message);
     return document.encode();
 }
 
 xml_io::index write_handset_entry(xml_io& into, xml_io::index parent, handset_entry handset) {
     const xml_io::index element = into.add_tag(parent, "ep");
-    record_io io(into, element);
+    record_io io(xml_body_node(into, element));
     layout(io, handset);
     return element;
 }

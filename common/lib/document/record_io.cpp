@@ -8,7 +8,7 @@ namespace tarv_os {
 
 constexpr size_t max_bytes_read = 32;
 
-std::string value_text(const std::string& value) {
+const std::string& value_text(const std::string& value) {
     return value;
 }
 
@@ -83,6 +83,13 @@ bool record_io::element(const char* name, const char* cmd) {
     return !cmd || write("cmd", cmd);
 }
 
+text record_io::read(const char* name) {
+    text found = from_.attribute(name);
+    if (found)
+        named_.emplace_back(name);
+    return found;
+}
+
 bool record_io::write(const char* name, document_text value) {
     to_->add_attrib(node_, name, value);
     return true;
@@ -91,14 +98,34 @@ bool record_io::write(const char* name, document_text value) {
 bool record_io::given(const char* name, text& value) {
     if (to_)
         return write(name, value);
-    value = from_.attribute(name);
+    value = read(name);
     return true;
 }
 
 bool record_io::flag(const char* name, bool& value, const char* set) {
     if (to_)
         return !value || write(name, set);
-    value = from_.flag_attribute(name);
+    read_value(read(name), value);
+    return true;
+}
+
+bool record_io::flag(const char* name, uint32_t& bits, uint32_t bit) {
+    bool set = bits & bit;
+    flag(name, set);
+    bits = set ? bits | bit : bits & ~bit;
+    return true;
+}
+
+bool record_io::others(std::vector<std::pair<std::string, std::string>>& attributes) {
+    if (to_) {
+        for (const auto& [name, value] : attributes)
+            write(to_->keep(name), value);
+        return true;
+    }
+    attributes.clear();
+    for (const auto& [name, value] : from_.attributes())
+        if (!std::ranges::count(named_, name))
+            attributes.emplace_back(name, value);
     return true;
 }
 

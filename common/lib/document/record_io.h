@@ -1,8 +1,13 @@
 // Reads and writes a record as an element by one description of it:
 //
-//     static bool layout(record_io& io, location_cancel& m) {
-//         return io.element("lc") && io.needed("ipei", m.ipei) && io.given("error", m.error);
+//     bool allow_record::layout(record_io& io) {
+//         return io.always("name", name) && io.flag("grp", group) && io.if_any("note", note);
 //     }
+//
+//     allow_record allow = read_record<allow_record>(element);
+//     write_record(element, allow);
+//
+// Where the record's header names no element, layout(io, record) may stand beside the record.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -14,7 +19,7 @@ namespace tarv_os {
 
 // The values of attributes. Numbers may be decimal, hexadecimal or octal; of bytes at most 32 are
 // read.
-std::string value_text(const std::string& value);
+const std::string& value_text(const std::string& value);
 std::string value_text(bool value);
 std::string value_text(int32_t value);
 std::string value_text(uint32_t value);
@@ -31,14 +36,23 @@ void read_value(const text& from, uint64_t& value);
 void read_value(const text& from, ip_addr& value);
 void read_value(const text& from, octets& value);
 
-// Each call names an attribute or a child and the member that holds it. Only reading gives false:
-// the element is another one, or lacks what was needed.
+class record_io;
+
+template <class Record>
+requires requires(Record& record, record_io& io) {
+    record.layout(io);
+}
+bool layout(record_io& io, Record& record) {
+    return record.layout(io);
+}
+
+// Each call names an attribute or a child and the member that holds it, and that reading sets. Only
+// reading gives false: the element is another one, or lacks what was needed.
 class record_io {
 public:
     explicit record_io(xml_body_element read) : from_(read) {}
-    // Writes the top element, or one that was added.
-    explicit record_io(xml_io& written, xml_io::index node = xml_io::none)
-        : to_(&written), node_(node) {}
+    // Writes into an element that was added, or a document's top element.
+    explicit record_io(xml_body_node written) : to_(&written.document()), node_(written.index()) {}
 
     bool reading() const { return !to_; }
 
@@ -54,9 +68,18 @@ public:
     }
     template <class Enum>
     bool word(const char* name, words<Enum> values, Enum& value) {
-        return to_ ? write(name, values[value]) : read_word(from_.attribute(name), values, value);
+        return to_ ? write(name, values[value]) : read_word(read(name), values, value);
     }
 
+    // The value that has no word is left out, and read where there is no attribute; `unknown`
+    // stands for any other word.
+    template <class Enum>
+    requires std::is_enum_v<Enum>
+    bool word_if_any(const char* name, words<Enum> values, Enum& value, Enum unknown = {}) {
+        if (!word(name, values, value))
+            value = unknown;
+        return true;
+    }
     template <class Enum>
     bool word_if_any(const char* name, words<Enum> values, std::optional<Enum>& value) {
         Enum found = value.value_or(Enum{});
@@ -79,7 +102,7 @@ public:
     bool always(const char* name, Value& value) {
         if (to_)
             return write(name, value_text(value));
-        read_value(from_.attribute(name), value);
+        read_value(read(name), value);
         return true;
     }
 
@@ -87,22 +110,55 @@ public:
     bool given(const char* name, text& value);
     template <class Value>
     bool given(const char* name, std::optional<Value>& value) {
-        if (to_ ? !value : !from_.attribute(name))
-            return true;
-        return always(name, value ? *value : value.emplace());
+        if (to_)
+            return !value || write(name, value_text(*value));
+        value.reset();
+        if (const text found = read(name))
+            read_value(found, value.emplace());
+        return true;
     }
 
     // Left out when it is empty, unspecified or 0, or the value that stands for a missing one.
     template <class Value>
     bool if_any(const char* name, Value& value, std::type_identity_t<Value> missing = {}) {
-        if (to_ ? value == missing : !from_.attribute(name))
-            return true;
-        return always(name, value);
+        if (to_)
+            return value == missing || write(name, value_text(value));
+        value = std::move(missing);
+        if (const text found = read(name))
+            read_value(found, value);
+        return true;
     }
     bool if_any(const char* name, text& value) {
         return (to_ && value.empty()) || given(name, value);
     }
     bool flag(const char* name, bool& value, const char* set = "true");
+    bool flag(const char* name, uint32_t& bits, uint32_t bit);
+
+    // In decimal only, and 0 when negative.
+    template <class Number>
+    bool count(const char* name, Number& value) {
+        if (to_)
+            return write(name, value_text(value));
+        value = static_cast<Number>(std::max(str::to_int(read(name), 10), 0));
+        return true;
+    }
+    template <class Number>
+    bool count_if_any(const char* name, Number& value) {
+        return (to_ && !value) || count(name, value);
+    }
+
+    // A value with a text of its own: none is left out, and a missing one is read as "".
+    template <class Value>
+    bool spelt(const char* name, Value& value, auto text_of, auto value_of) {
+        text spelling = to_ ? text(text_of(value)) : text();
+        given(name, spelling);
+        if (!to_)
+            value = value_of(spelling.c_str());
+        return true;
+    }
+
+    // The attributes that no call before has named.
+    bool others(std::vector<std::pair<std::string, std::string>>& attributes);
 
     // A child that is written when it is wanted, and read when it is there.
     template <class Inside>
@@ -115,13 +171,21 @@ public:
     }
     template <class Part>
     bool child(const char* name, std::optional<Part>& part) {
+        if (!to_)
+            part.reset();
         return child(name, part.has_value(),
                      [&](record_io& io) { return layout(io, part ? *part : part.emplace()); });
+    }
+    template <class Part>
+    bool child(const char* name, Part& part) { // always written
+        return child(name, true, [&](record_io& io) { return layout(io, part); });
     }
 
     // The children of that name. One that lacks something is passed over.
     template <class Item>
     bool list(const char* name, std::vector<Item>& items) {
+        if (!to_)
+            items.clear();
         for (const xml_body_element each : from_.children(name)) {
             Item item{};
             if (record_io io(each); layout(io, item))
@@ -137,8 +201,11 @@ public:
     bool source(const char* name, packet& child); // a child as it stands
 
 private:
+    text read(const char* name);
     bool write(const char* name, document_text value);
-    record_io add(const char* name) { return record_io(*to_, to_->add_tag(node_, name)); }
+    record_io add(const char* name) {
+        return record_io(xml_body_node(*to_, to_->add_tag(node_, name)));
+    }
 
     template <class Enum>
     static bool read_word(str::view word, words<Enum> values, Enum& value) {
@@ -147,9 +214,32 @@ private:
         return found.has_value();
     }
 
-    xml_body_element from_; // none when writing
-    xml_io* to_ = nullptr;  // null when reading
+    xml_body_element from_;               // none when writing
+    std::vector<std::string_view> named_; // the attributes that were read
+    xml_io* to_ = nullptr;                // null when reading
     xml_io::index node_ = xml_io::none;
 };
+
+template <class Record>
+bool read_record(xml_body_element from, Record& into) {
+    record_io io(from);
+    return layout(io, into);
+}
+template <class Record>
+Record read_record(xml_body_element from) {
+    Record record;
+    read_record(from, record);
+    return record;
+}
+
+template <class Record>
+void write_record(xml_body_node into, Record record) {
+    record_io io(into);
+    layout(io, record);
+}
+template <class Record>
+void add_record(xml_body_node parent, const Record& record) { // as an element of the record's name
+    write_record(parent.add(Record::element_name), record);
+}
 
 } // namespace tarv_os

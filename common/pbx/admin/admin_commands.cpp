@@ -62,7 +62,7 @@ static const char* password_command(const admin_request& request) {
 static const char* filter_command(const admin_request& request) {
     if (!request.pbx.secrets().has_key())
         return admin_reply::unauthorized;
-    const filter_record given = filter_record::read_xml(request.object);
+    const filter_record given = read_record<filter_record>(request.object);
     if (given.name.empty() || given.name.size() >= filter_record::max_name)
         return admin_reply::wrong_name;
 
@@ -82,7 +82,7 @@ static const char* filter_command(const admin_request& request) {
 static const char* access_command(const admin_request& request) {
     admin_record record = next_admin_record(request.pbx);
     if (request.verb == admin_verb::add)
-        record.access.open = access_list::read_xml(request.object);
+        read_record(request.object, record.access.open);
     else if (request.verb == admin_verb::del)
         record.access.open = {};
     return write_admin_entry(request, std::move(record));

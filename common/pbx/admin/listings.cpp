@@ -143,7 +143,7 @@ void xml_filters(packet& out, pbx_api& pbx, std::string_view name) {
 
 static void append_access(packet& out, const char* element, const access_list& list) {
     append_xml(out, element, [&](xml_body_node node) {
-        list.write_xml(node.number_attribute("max", access_list::max_networks));
+        write_record(node.number_attribute("max", access_list::max_networks), list);
     });
 }
 

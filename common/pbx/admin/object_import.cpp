@@ -12,7 +12,7 @@ namespace tarv_os {
 
 static void import_admin_entry(pbx_api& pbx, xml_body_element element) {
     admin_record record{element.text_attribute("h323"), pbx.store().latest_admin().secrets};
-    const stored_secrets given = stored_secrets::read_xml(element);
+    const stored_secrets given = read_record<stored_secrets>(element);
     if (given.key && given.pwd &&
         (given.key != record.secrets.key || given.pwd != record.secrets.pwd))
         record.secrets = given;
@@ -35,7 +35,7 @@ static user_record read_exported_user(xml_body_element element) {
             entry.attributes.push_back({name, value.c_str()});
     user_record record = user_record::read(entry);
     record.guid = guid_of_hex(element.attribute("guid")).value_or(guid());
-    record.read_settings(element);
+    read_record(element, record);
     record.password.reset();
     record.other_attributes.clear();
     for (const xml_body_element child : element.children())

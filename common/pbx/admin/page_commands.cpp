@@ -58,7 +58,7 @@ static const pbx_admin_command
             for (const char* word : line.words)
                 if (object && str::view(word) == "/devices")
                     for (const device_record& device : object->identity().devices())
-                        device.write_xml(user);
+                        add_record(user, device);
         });
         return page;
     });

@@ -43,7 +43,7 @@ private:
     template <class Record>
     void write_each(const std::vector<Record>& records) {
         for (const Record& each : records)
-            each.write_xml(element_);
+            add_record(element_, each);
     }
 
     const pbx_user& user_;
@@ -180,7 +180,7 @@ void user_writer::write_sort() {
 void user_writer::write_lists() {
     for (presence_record entry : record_.presence) {
         entry.status = user_.presence().status_of(entry);
-        entry.write_xml(element_);
+        add_record(element_, entry);
     }
     write_each(record_.wakeups);
     if (const auto* handler = user_.object().handler();
@@ -194,7 +194,7 @@ void user_writer::write_lists() {
     write_each(record_.diversions);
     write_each(record_.forks);
     for (const profile_record& profile : record_.profiles)
-        (how_.single ? profile : profile_record{profile.id, profile.name}).write_xml(element_);
+        add_record(element_, how_.single ? profile : profile_record{profile.id, profile.name});
     write_allows();
     write_each(record_.groups);
 }

@@ -6,26 +6,19 @@ namespace tarv_os {
 
 // ---- Filters
 
-filter_record filter_record::read_xml(xml_body_element element) {
+bool filter_record::destination::layout(record_io& io) {
     constexpr size_t max_pattern = 17;
-    filter_record filter{element.text_attribute("name")};
-    for (const xml_body_element dest : element.children("dest")) {
-        if (!dest.attribute("next"))
-            continue;
-        std::string pattern = dest.text_attribute("e164").substr(0, max_pattern);
-        std::fill(std::ranges::find(pattern, '.'), pattern.end(), '.');
-        std::string next = dest.text_attribute("next");
-        if (!is_name(next))
-            next = "nok";
-        filter.destinations.push_back({pattern, next, bool_condition::read_xml(dest)});
-    }
-    return filter;
+    const bool complete =
+        io.always("e164", pattern) && io.needed("next", next) && condition.layout(io);
+    pattern = pattern.substr(0, max_pattern);
+    std::fill(std::ranges::find(pattern, '.'), pattern.end(), '.');
+    if (!is_name(next))
+        next = "nok";
+    return complete;
 }
 
-void filter_record::write_xml(xml_body_node parent) const {
-    const xml_body_node filter = parent.add("filter").attribute("name", name);
-    for (const auto& [pattern, next, condition] : destinations)
-        condition.write_xml(filter.add("dest").attribute("e164", pattern).attribute("next", next));
+bool filter_record::layout(record_io& io) {
+    return io.always("name", name) && io.list("dest", destinations);
 }
 
 // ---- Access
@@ -36,20 +29,14 @@ bool access_list::contains(const ip_addr& addr) const {
     });
 }
 
-access_list access_list::read_xml(xml_body_element element) {
-    access_list list;
-    for (const xml_body_element net : element.children("net"))
-        if (list.networks.size() < max_networks)
-            list.networks.push_back({str::to_ip(net.attribute("addr")).address,
-                                     str::to_ip(net.attribute("mask")).address});
-    return list;
+bool access_list::network::layout(record_io& io) {
+    return io.always("addr", addr) && io.always("mask", mask);
 }
 
-void access_list::write_xml(xml_body_node element) const {
-    for (const auto& [addr, mask] : networks)
-        element.add("net")
-            .attribute("addr", lib_string("%a", addr))
-            .attribute("mask", lib_string("%a", mask));
+bool access_list::layout(record_io& io) {
+    io.list("net", networks);
+    networks.resize(std::min(networks.size(), max_networks));
+    return true;
 }
 
 bool access_lists::admits(const ip_addr& addr, bool authenticated) const {
@@ -59,21 +46,11 @@ bool access_lists::admits(const ip_addr& addr, bool authenticated) const {
 
 // ---- The entry
 
-stored_secrets stored_secrets::read_xml(xml_body_element element) {
-    const auto block = [&](const char* name) -> std::optional<secret_block> {
-        const text digits = element.attribute(name);
-        if (digits.empty())
-            return std::nullopt;
-        return bytes_of_hex<secret_block>(digits);
+bool stored_secrets::layout(record_io& io) {
+    const auto block = [&](const char* name, std::optional<secret_block>& value) {
+        return io.spelt(name, value, hex_if_any<secret_block>, bytes_if_any<secret_block>);
     };
-    return {block("pwd"), block("key"), block("kpwd")};
-}
-
-static void write_secrets(const stored_secrets& secrets, xml_body_node user) {
-    for (const auto& [name, block] :
-         {std::pair{"pwd", secrets.pwd}, {"key", secrets.key}, {"kpwd", secrets.kpwd}})
-        if (block)
-            user.attribute(name, hex_of_bytes(*block));
+    return block("pwd", pwd) && block("key", key) && block("kpwd", kpwd);
 }
 
 admin_record admin_record::read(const ldap_entry& entry) {
@@ -81,7 +58,7 @@ admin_record admin_record::read(const ldap_entry& entry) {
     for (const std::string& value : entry.values("pbx")) {
         const stored_xml xml(value);
         if (xml.root("user"))
-            record.secrets = stored_secrets::read_xml(xml.root());
+            read_record(xml.root(), record.secrets);
         else
             record.read_child(xml.root());
     }
@@ -90,11 +67,11 @@ admin_record admin_record::read(const ldap_entry& entry) {
 
 void admin_record::read_child(xml_body_element element) {
     if (element.is("filter"))
-        filters.push_back(filter_record::read_xml(element));
+        filters.push_back(read_record<filter_record>(element));
     else if (element.is("access"))
-        access.open = access_list::read_xml(element);
+        read_record(element, access.open);
     else if (element.is("access-pwd"))
-        access.with_password = access_list::read_xml(element);
+        read_record(element, access.with_password);
 }
 
 ldap_mods admin_record::write(ldap_mod_op op) const {
@@ -102,12 +79,12 @@ ldap_mods admin_record::write(ldap_mod_op op) const {
     const auto add = [&](const auto& element) {
         mods.push_back({op, "pbx", xml_text_of(element)});
     };
-    add([&](xml_body_node top) { write_secrets(secrets, top.add("user")); });
+    add([&](xml_body_node top) { write_record(top.add("user"), secrets); });
     std::ranges::for_each(filters, add);
     if (!access.open.empty())
-        add([&](xml_body_node top) { access.open.write_xml(top.add("access")); });
+        add([&](xml_body_node top) { write_record(top.add("access"), access.open); });
     if (!access.with_password.empty())
-        add([&](xml_body_node top) { access.with_password.write_xml(top.add("access-pwd")); });
+        add([&](xml_body_node top) { write_record(top.add("access-pwd"), access.with_password); });
     mods.push_back({op, "h323", h323});
     return mods;
 }

@@ -6,8 +6,9 @@
 
 namespace tarv_os {
 
-// <filter>: which numbers may be called.
+// Which numbers may be called.
 struct filter_record {
+    static constexpr char element_name[] = "filter";
     static constexpr size_t max_name = 15;
     static bool is_name(std::string_view name) { return !name.empty() && name.size() <= max_name; }
 
@@ -15,13 +16,13 @@ struct filter_record {
         std::string pattern; // digits and '?', then a '.' for each further digit
         std::string next;    // "ok", "nok", or the filter that judges the digits behind the pattern
         bool_condition condition;
+        bool layout(record_io& io);
         bool operator==(const destination&) const = default;
     };
     std::string name;
     std::vector<destination> destinations;
 
-    static filter_record read_xml(xml_body_element element);
-    void write_xml(xml_body_node parent) const;
+    bool layout(record_io& io);
     bool operator==(const filter_record&) const = default;
 };
 
@@ -32,14 +33,14 @@ struct access_list {
     struct network {
         ip_addr addr;
         ip_addr mask;
+        bool layout(record_io& io);
         bool operator==(const network&) const = default;
     };
     std::vector<network> networks;
 
     bool empty() const { return networks.empty(); }
     bool contains(const ip_addr& addr) const;
-    static access_list read_xml(xml_body_element element);
-    void write_xml(xml_body_node element) const; // the children of <access> or <access-pwd>
+    bool layout(record_io& io); // the children of <access> or <access-pwd>
     bool operator==(const access_list&) const = default;
 };
 
@@ -60,7 +61,7 @@ struct stored_secrets {
     std::optional<secret_block> key;  // the key under the password
     std::optional<secret_block> kpwd; // that of the Kerberos administrator under the key
 
-    static stored_secrets read_xml(xml_body_element element); // attributes of <user>
+    bool layout(record_io& io); // attributes of <user>
     bool operator==(const stored_secrets&) const = default;
 };
 

@@ -63,12 +63,9 @@ void make_change(const user_record& before, const user_record& written, user_rec
                   &record::fake, &record::text, &record::url, &record::local, &record::gi,
                   &record::password, &record::admin, &record::admin_node, &record::admin_pbx,
                   &record::critical, &record::no_dev, &record::pseudo, &record::phone);
-    using inherited = user_settings;
-    const record_change<inherited> settings{before.settings, written.settings, now.settings};
-    settings.values(&inherited::filter, &inherited::cd_filter, &inherited::cfnr,
-                    &inherited::busy_out, &inherited::rej_ext, &inherited::no_disc, &inherited::dnd,
-                    &inherited::phone_config, &inherited::phone_discard_config, &inherited::colr,
-                    &inherited::voicemail_name, &inherited::voicemail_num, &inherited::uc);
+    const record_change<user_settings> settings{before.settings, written.settings, now.settings};
+    user_settings::for_each(
+        [&](const char*, auto member, const auto&) { settings.values(member); });
     change.lists(&record::emails, &record::rep, &record::phys, &record::groups, &record::diversions,
                  &record::forks, &record::profiles, &record::allows, &record::devices,
                  &record::presence, &record::wakeups, &record::others, &record::other_attributes);

@@ -1,7 +1,7 @@
 // The elements of records as texts, as they stand in the directory and in listings.
 #pragma once
 
-#include "common/lib/document/xml_body.h"
+#include "common/lib/document/record_io.h"
 
 namespace tarv_os {
 
@@ -14,11 +14,11 @@ std::string xml_text_of(Write write) {
 }
 
 template <class Record>
-requires requires(const Record& record, xml_body_node top) {
-    record.write_xml(top);
+requires requires {
+    Record::element_name;
 }
 std::string xml_text_of(const Record& record) {
-    return xml_text_of([&](xml_body_node top) { record.write_xml(top); });
+    return xml_text_of([&](xml_body_node top) { add_record(top, record); });
 }
 
 // Appends an element of that name, which `fill` gets.
@@ -42,6 +42,10 @@ Bytes bytes_of_hex(std::string_view digits) {
     str::hex_to_bytes(digits, bytes);
     return bytes;
 }
+template <class Bytes>
+std::optional<Bytes> bytes_if_any(std::string_view digits) { // none for an empty text
+    return digits.empty() ? std::nullopt : std::optional(bytes_of_hex<Bytes>(digits));
+}
 
 inline std::optional<guid> guid_of_hex(std::string_view digits) { // none unless there are just 32
     guid id;
@@ -51,6 +55,10 @@ inline std::optional<guid> guid_of_hex(std::string_view digits) { // none unless
 
 inline std::string hex_of_bytes(std::span<const uint8_t> bytes) {
     return lib_string("%H", bytes);
+}
+template <class Bytes>
+text hex_if_any(const std::optional<Bytes>& bytes) {
+    return bytes ? text(hex_of_bytes(*bytes)) : text();
 }
 
 } // namespace tarv_os

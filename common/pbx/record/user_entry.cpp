@@ -13,89 +13,41 @@ const std::vector<std::string>& user_record::attribute_names() {
 
 // ---- <user>, the first value of `pbx`
 
-static bool is_known_user_attribute(std::string_view name) {
-    static constexpr std::string_view names[] = {
-        "type",  "fake",       "text",      "url",      "local",  "gi",    "pwd",
-        "admin", "admin-node", "admin-pbx", "critical", "no-dev", "config"};
-    return std::ranges::find(names, name) != std::end(names) || user_settings::is_attribute(name);
-}
-
-void user_record::read_settings(xml_body_element user) {
-    type = user.text_attribute("type");
-    settings = user_settings::read_xml(user);
-    fake = user.text_attribute("fake");
-    text = user.text_attribute("text");
-    url = user.text_attribute("url");
-    local = user.flag_attribute("local");
-    gi = user.text_attribute("gi");
-    if (const std::string digits = user.text_attribute("pwd"); !digits.empty())
-        password = bytes_of_hex<stored_password>(digits);
-    admin = admin_level_from_name(user.attribute("admin"));
-    admin_node = user.text_attribute("admin-node");
-    admin_pbx = user.text_attribute("admin-pbx");
-    critical = user.flag_attribute("critical");
-    no_dev = user.flag_attribute("no-dev");
-    config = user.text_attribute("config");
-    other_attributes.clear();
-    for (const auto& [name, value] : user.attributes())
-        if (!is_known_user_attribute(name))
-            other_attributes.emplace_back(name, value);
-}
-
-static void write_user_settings(const user_record& record, xml_body_node parent) {
-    const xml_body_node user = parent.add("user").text_if_any("type", record.type);
-    record.settings.write_xml(user, user_settings::form::directory_switches);
-    user.text_if_any("fake", record.fake)
-        .text_if_any("text", record.text)
-        .text_if_any("url", record.url);
-    record.settings.write_xml(user, user_settings::form::directory_numbers);
-    user.flag("local", record.local)
-        .text_if_any("gi", record.gi)
-        .text_if_any("pwd", record.password ? hex_of_bytes(*record.password) : "")
-        .attribute("admin", admin_level_name(record.admin))
-        .text_if_any("admin-node", record.admin_node)
-        .text_if_any("admin-pbx", record.admin_pbx)
-        .flag("critical", record.critical)
-        .flag("no-dev", record.no_dev)
-        .text_if_any("config", record.config);
-    for (const auto& [name, value] : record.other_attributes)
-        user.attribute(name.c_str(), value);
+bool user_record::layout(record_io& io) {
+    using form = user_settings::form;
+    return io.if_any("type", type) && settings.layout(io, form::directory_switches) &&
+           io.if_any("fake", fake) && io.if_any("text", text) && io.if_any("url", url) &&
+           settings.layout(io, form::directory_numbers) && io.flag("local", local) &&
+           io.if_any("gi", gi) &&
+           io.spelt("pwd", password, hex_if_any<stored_password>, bytes_if_any<stored_password>) &&
+           io.spelt("admin", admin, admin_level_name, admin_level_from_name) &&
+           io.if_any("admin-node", admin_node) && io.if_any("admin-pbx", admin_pbx) &&
+           io.flag("critical", critical) && io.flag("no-dev", no_dev) &&
+           io.if_any("config", config) && io.others(other_attributes);
 }
 
 // ---- The other values of `pbx`
 
 void user_record::read_child(xml_body_element element, std::string_view source) {
-    const std::string_view name = element.name();
-    const auto add_to = [&]<class Part>(std::vector<Part>& list) {
-        list.push_back(Part::read_xml(element));
+    const auto reads = [&]<class Part>(std::vector<Part>& list) {
+        if (element.name() != Part::element_name)
+            return false;
+        list.push_back(read_record<Part>(element));
+        return true;
     };
-    if (name == "grp")
-        add_to(groups);
-    else if (name == "cd")
-        add_to(diversions);
-    else if (name == "fork")
-        add_to(forks);
-    else if (name == "profile")
-        add_to(profiles);
-    else if (name == "allow")
-        add_to(allows);
-    else if (name == "device")
-        add_to(devices);
-    else if (name == "presence")
-        add_to(presence);
-    else if (name == "wakeup")
-        add_to(wakeups);
-    else if (name == "pseudo")
+    if (reads(groups) || reads(diversions) || reads(forks) || reads(profiles) || reads(allows) ||
+        reads(devices) || reads(presence) || reads(wakeups))
+        return;
+    if (element.name() == "pseudo")
         pseudo = source;
-    else if (name == "phone")
+    else if (element.name() == "phone")
         phone = source;
     else
         others.emplace_back(source);
 }
 
 static std::vector<std::string> pbx_values_of(const user_record& record) {
-    std::vector<std::string> values{
-        xml_text_of([&](xml_body_node top) { write_user_settings(record, top); }), record.pseudo};
+    std::vector<std::string> values{xml_text_of(record), record.pseudo};
     const auto add = [&](const auto& list) {
         for (const auto& part : list)
             values.push_back(xml_text_of(part));
@@ -140,7 +92,7 @@ user_record user_record::read(const ldap_entry& entry) {
         if (!xml.root("user"))
             record.read_child(xml.root(), value);
         else if (!std::exchange(has_settings, true))
-            record.read_settings(xml.root());
+            read_record(xml.root(), record);
     }
     return record;
 }

@@ -1,24 +1,17 @@
 #include "common/pbx/record/user_parts.h"
 
-#include "common/lib/enum_words.h"
 #include "common/pbx/record/record_xml.h"
 
 namespace tarv_os {
 
-static uint32_t count_of(xml_body_element element, const char* name) {
-    return std::max(element.number_attribute(name, 0), 0);
-}
-
 // ---- Attributes that several elements have
 
-bool_condition bool_condition::read_xml(xml_body_element element) {
-    std::string name = element.text_attribute("bool");
-    const bool inverted = !name.empty() && element.flag_attribute("bool-not");
-    return {std::move(name), inverted};
+bool bool_condition::layout(record_io& io) {
+    return io.if_any("bool", name) && (name.empty() || io.flag("bool-not", inverted));
 }
 
-void bool_condition::write_xml(xml_body_node element) const {
-    element.text_if_any("bool", name).flag("bool-not", !name.empty() && inverted);
+bool party_record::layout(record_io& io) {
+    return io.if_any("e164", e164) && io.if_any("h323", h323);
 }
 
 party_record party_record::of(const sig_party& party) {
@@ -32,35 +25,17 @@ sig_party party_record::party() const {
     return {party_number::from_text(e164, longest_number).if_digits(), ucs2_text::from_utf8(h323)};
 }
 
-party_record party_record::read_xml(xml_body_element element) {
-    return {element.text_attribute("e164"), element.text_attribute("h323")};
-}
-
-void party_record::write_xml(xml_body_node element) const {
-    element.text_if_any("e164", e164).text_if_any("h323", h323);
-}
-
 // ---- Groups
 
-constexpr enum_words<membership_record::dynamic> dynamic_words{nullptr, "in", "out"};
-
-membership_record membership_record::read_xml(xml_body_element element) {
-    return {.name = element.text_attribute("name"),
-            .active = element.attribute("mode") == "active",
-            .dyn = dynamic_words.value_of(element.attribute("dyn")).value_or(dynamic::none)};
-}
-
-void membership_record::write_xml(xml_body_node parent) const {
-    parent.add("grp")
-        .attribute("name", name)
-        .attribute("mode", active ? "active" : nullptr)
-        .attribute("dyn", dynamic_words[dyn]);
+bool membership_record::layout(record_io& io) {
+    text mode = active ? "active" : nullptr;
+    const bool complete = io.always("name", name) && io.given("mode", mode) &&
+                          io.word_if_any("dyn", {nullptr, "in", "out"}, dyn);
+    active = mode == "active";
+    return complete;
 }
 
 // ---- Diversions
-
-constexpr enum_words<diversion_record::kind> diversion_words{"cfu", "cfb", "cfnr", nullptr};
-constexpr enum_words<diversion_record::source_rule> source_words{nullptr, "do", "dont"};
 
 bool diversion_record::applies_to(const sig_party& caller, bool is_external) const {
     const auto names_caller = [&](const source& each) {
@@ -75,135 +50,56 @@ bool diversion_record::applies_to(const sig_party& caller, bool is_external) con
            std::ranges::any_of(sources, names_caller) == (callers == source_rule::only);
 }
 
-diversion_record diversion_record::read_xml(xml_body_element element) {
-    const xml_body_element src = element.child("src");
-    diversion_record rule{
-        .type = diversion_words.value_of(element.attribute("type")).value_or(kind::unknown),
-        .condition = bool_condition::read_xml(element),
-        .target = party_record::read_xml(element.child("ep")),
-        .callers = source_words.value_of(src.attribute("type")).value_or(source_rule::any)};
-    for (const xml_body_element ep : src.children("ep")) {
-        source& added = rule.sources.emplace_back(source{party_record::read_xml(ep)});
-        if (ep.attribute("ext"))
-            added.external = ep.flag_attribute("ext");
-    }
-    return rule;
+bool diversion_record::source::layout(record_io& io) {
+    return party.layout(io) && io.given("ext", external);
 }
 
-void diversion_record::write_xml(xml_body_node parent) const {
-    const xml_body_node cd = parent.add("cd").attribute("type", diversion_words[type]);
-    condition.write_xml(cd);
-    target.write_xml(cd.add("ep"));
-    if (callers == source_rule::any)
-        return;
-    const xml_body_node src = cd.add("src").attribute("type", source_words[callers]);
-    for (const source& each : sources) {
-        const xml_body_node ep = src.add("ep");
-        each.party.write_xml(ep);
-        if (each.external)
-            ep.attribute("ext", *each.external ? "true" : "false");
-    }
+bool diversion_record::layout(record_io& io) {
+    const auto rule = [&](record_io& src) {
+        return src.word_if_any("type", {nullptr, "do", "dont"}, callers) && src.list("ep", sources);
+    };
+    return io.word_if_any("type", {"cfu", "cfb", "cfnr", nullptr}, type, kind::unknown) &&
+           condition.layout(io) && io.child("ep", target) &&
+           io.child("src", callers != source_rule::any, rule);
 }
 
 // ---- Forks
 
-fork_record fork_record::read_xml(xml_body_element element) {
-    return {.target = party_record::read_xml(element),
-            .mobility = element.text_attribute("mobility"),
-            .condition = bool_condition::read_xml(element),
-            .delay = count_of(element, "delay"),
-            .hw = element.text_attribute("hw"),
-            .off = element.flag_attribute("off"),
-            .cw = element.flag_attribute("cw"),
-            .min = count_of(element, "min"),
-            .max = count_of(element, "max"),
-            .gsm = element.flag_attribute("gsm")};
-}
-
-void fork_record::write_xml(xml_body_node parent) const {
-    const xml_body_node element = parent.add("fork");
-    target.write_xml(element);
-    condition.write_xml(element.text_if_any("mobility", mobility));
-    element.number_if_any("delay", delay).text_if_any("hw", hw).flag("off", off).flag("cw", cw);
-    element.number_if_any("min", min).number_if_any("max", max).flag("gsm", gsm);
+bool fork_record::layout(record_io& io) {
+    return target.layout(io) && io.if_any("mobility", mobility) && condition.layout(io) &&
+           io.count_if_any("delay", delay) && io.if_any("hw", hw) && io.flag("off", off) &&
+           io.flag("cw", cw) && io.count_if_any("min", min) && io.count_if_any("max", max) &&
+           io.flag("gsm", gsm);
 }
 
 // ---- Devices
 
-device_record device_record::read_xml(xml_body_element element) {
-    device_record device{.hw = element.text_attribute("hw"),
-                         .text = element.text_attribute("text"),
-                         .admin = element.flag_attribute("admin"),
-                         .tls = element.flag_attribute("tls"),
-                         .no_mob = element.flag_attribute("no-mob"),
-                         .no_filter = element.flag_attribute("no-filter")};
-    if (const xml_body_element reg = element.child("reg")) {
-        std::string coder = reg.text_attribute("coder");
-        if (coder != "-" && coder != "G711A" && coder != "G711u" && coder != "G729")
-            coder.clear();
-        device.reg = {.voip = reg.text_attribute("voip"),
-                      .prim = str::to_ip(reg.attribute("prim")).address,
-                      .alt = str::to_ip(reg.attribute("alt")).address,
-                      .media_relay = reg.flag_attribute("mr"),
-                      .coder = std::move(coder),
-                      .gk_id = reg.text_attribute("gk-id")};
-    }
-    return device;
+bool device_record::registration::layout(record_io& io) {
+    const bool complete = io.if_any("voip", voip) && io.if_any("prim", prim) &&
+                          io.if_any("alt", alt) && io.flag("mr", media_relay) &&
+                          io.if_any("coder", coder) && io.if_any("gk-id", gk_id);
+    if (coder != "-" && coder != "G711A" && coder != "G711u" && coder != "G729")
+        coder.clear();
+    return complete;
 }
 
-void device_record::write_xml(xml_body_node parent) const {
-    const auto address = [](const ip_addr& addr) {
-        return ip_addr_is_unspecified(addr) ? "" : lib_string("%a", addr);
-    };
-    const xml_body_node device = parent.add("device").attribute("hw", hw).text_if_any("text", text);
-    device.flag("admin", admin)
-        .flag("tls", tls)
-        .flag("no-mob", no_mob)
-        .flag("no-filter", no_filter);
-    if (!reg)
-        return;
-    device.add("reg")
-        .text_if_any("voip", reg->voip)
-        .text_if_any("prim", address(reg->prim))
-        .text_if_any("alt", address(reg->alt))
-        .flag("mr", reg->media_relay)
-        .text_if_any("coder", reg->coder)
-        .text_if_any("gk-id", reg->gk_id);
+bool device_record::layout(record_io& io) {
+    return io.always("hw", hw) && io.if_any("text", text) && io.flag("admin", admin) &&
+           io.flag("tls", tls) && io.flag("no-mob", no_mob) && io.flag("no-filter", no_filter) &&
+           io.child("reg", reg);
 }
 
 // ---- Profiles
 
-constexpr enum_words<contact_record::external> external_words{nullptr, "tel", "sip"};
-
-contact_record contact_record::read_xml(xml_body_element element) {
-    return {.id = static_cast<uint16_t>(count_of(element, "id")),
-            .name = element.text_attribute("name"),
-            .num = element.text_attribute("num"),
-            .dsp = element.text_attribute("dsp"),
-            .ext = external_words.value_of(element.attribute("ext")).value_or(external::sip),
-            .presence = element.flag_attribute("pr"),
-            .dialog = element.flag_attribute("di")};
+bool contact_record::layout(record_io& io) {
+    return io.count("id", id) && io.if_any("name", name) && io.if_any("num", num) &&
+           io.if_any("dsp", dsp) &&
+           io.word_if_any("ext", {nullptr, "tel", "sip"}, ext, external::sip) &&
+           io.flag("pr", presence) && io.flag("di", dialog);
 }
 
-void contact_record::write_xml(xml_body_node parent) const {
-    const xml_body_node contact = parent.add("c").number_attribute("id", id);
-    contact.text_if_any("name", name).text_if_any("num", num).text_if_any("dsp", dsp);
-    contact.attribute("ext", external_words[ext]).flag("pr", presence).flag("di", dialog);
-}
-
-profile_record profile_record::read_xml(xml_body_element element) {
-    profile_record profile{.id = static_cast<uint16_t>(count_of(element, "id")),
-                           .name = element.text_attribute("name")};
-    for (const xml_body_element contact : element.children("c"))
-        profile.contacts.push_back(contact_record::read_xml(contact));
-    return profile;
-}
-
-void profile_record::write_xml(xml_body_node parent) const {
-    const xml_body_node profile =
-        parent.add("profile").number_attribute("id", id).text_if_any("name", name);
-    for (const contact_record& contact : contacts)
-        contact.write_xml(profile);
+bool profile_record::layout(record_io& io) {
+    return io.count("id", id) && io.if_any("name", name) && io.list("c", contacts);
 }
 
 // ---- Rights
@@ -214,19 +110,14 @@ static constexpr std::pair<uint32_t, const char*> right_names[] = {
     {pbx_right::online, "_online"}, {pbx_right::on_the_phone, "otf"}, {pbx_right::note, "note"},
 };
 
-allow_record allow_record::read_xml(xml_body_element element) {
-    allow_record allow{element.text_attribute("name"), element.flag_attribute("grp")};
+bool allow_record::layout(record_io& io) {
+    io.always("name", name);
+    io.flag("grp", group);
+    uint32_t stored = rights ^ pbx_right::online;
     for (const auto& [right, attribute] : right_names)
-        if (element.flag_attribute(attribute))
-            allow.rights |= right;
-    allow.rights ^= pbx_right::online;
-    return allow;
-}
-
-void allow_record::write_xml(xml_body_node parent) const {
-    const xml_body_node allow = parent.add("allow").attribute("name", name).flag("grp", group);
-    for (const auto& [right, attribute] : right_names)
-        allow.flag(attribute, (rights ^ pbx_right::online) & right);
+        io.flag(attribute, stored, right);
+    rights = stored ^ pbx_right::online;
+    return true;
 }
 
 void allow_record::write_listing(xml_body_node parent) const {
@@ -237,19 +128,15 @@ void allow_record::write_listing(xml_body_node parent) const {
 
 // ---- Presence
 
-presence_record presence_record::read_xml(xml_body_element element) {
-    return {.contact = element.text_attribute("c"),
-            .status = presence_status_from_name(element.attribute("s").c_str()),
-            .activity = presence_activity_from_name(element.attribute("a").c_str()),
-            .note = element.text_attribute("n")};
+static const char* name_of_activity(presence::activity activity) {
+    return activity ? presence_activity_name(activity) : nullptr;
 }
 
-void presence_record::write_xml(xml_body_node parent) const {
-    parent.add("presence")
-        .text_if_any("c", contact)
-        .attribute("s", presence_status_name(status))
-        .attribute("a", activity ? presence_activity_name(activity) : nullptr)
-        .text_if_any("n", note);
+bool presence_record::layout(record_io& io) {
+    return io.if_any("c", contact) &&
+           io.spelt("s", status, presence_status_name, presence_status_from_name) &&
+           io.spelt("a", activity, name_of_activity, presence_activity_from_name) &&
+           io.if_any("n", note);
 }
 
 // ---- Wake-up calls
@@ -258,30 +145,18 @@ uint32_t wakeup_record::time_key() const {
     return (hour.value_or(0) * 60 + minute.value_or(0)) * 60 + second.value_or(0);
 }
 
-wakeup_record wakeup_record::read_xml(xml_body_element element) {
-    const auto time = [&](const char* name) -> std::optional<uint8_t> {
+bool wakeup_record::layout(record_io& io) {
+    const auto time = [&](const char* name, std::optional<uint8_t>& part) {
         constexpr int32_t unset = 255;
-        const int32_t value = element.number_attribute(name, unset);
-        if (value < 0 || value >= unset)
-            return std::nullopt;
-        return static_cast<uint8_t>(value);
+        text number = part ? text(std::to_string(*part)) : text();
+        io.given(name, number);
+        const int32_t value = number ? str::to_int(number, 10) : unset;
+        part = value >= 0 && value < unset ? std::optional<uint8_t>(value) : std::nullopt;
+        return true;
     };
-    return {.hour = time("h"),
-            .minute = time("m"),
-            .second = time("s"),
-            .target = {element.text_attribute("num"), element.text_attribute("name")},
-            .retry = count_of(element, "retry"),
-            .mult = element.flag_attribute("mult"),
-            .condition = bool_condition::read_xml(element)};
-}
-
-void wakeup_record::write_xml(xml_body_node parent) const {
-    const xml_body_node wakeup = parent.add("wakeup");
-    for (const auto& [name, time] : {std::pair{"h", hour}, {"m", minute}, {"s", second}})
-        if (time)
-            wakeup.number_attribute(name, *time);
-    wakeup.text_if_any("name", target.h323).text_if_any("num", target.e164);
-    condition.write_xml(wakeup.number_if_any("retry", retry).flag("mult", mult));
+    return time("h", hour) && time("m", minute) && time("s", second) &&
+           io.if_any("name", target.h323) && io.if_any("num", target.e164) &&
+           io.count_if_any("retry", retry) && io.flag("mult", mult) && condition.layout(io);
 }
 
 } // namespace tarv_os

@@ -86,8 +86,9 @@ struct user_record {
 
     static const std::vector<std::string>& attribute_names(); // what a search for him asks for
     static user_record read(const ldap_entry& entry);
-    void read_settings(xml_body_element user);                          // the attributes of <user>
-    void read_child(xml_body_element element, std::string_view source); // any other value of `pbx`
+    static constexpr char element_name[] = "user";
+    bool layout(record_io& io); // its attributes, the first value of `pbx`
+    void read_child(xml_body_element element, std::string_view source); // any other value
     // For an add-or-replace over the entry that `before` was read from (null: there is none). cn,
     // guid and repsrc are not among them.
     ldap_mods write(const user_record* before) const;

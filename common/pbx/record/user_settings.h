@@ -4,11 +4,10 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <string_view>
 
 namespace tarv_os {
 
-class xml_body_element;
+class record_io;
 class xml_body_node;
 
 // What isn't set is left to the templates. What nobody sets is empty, off or 0, and no limit.
@@ -41,11 +40,30 @@ struct user_settings {
         stored,    // for editors: all that is set, but numbers that stand for none
         effective, // only what is on
     };
-    static bool is_attribute(std::string_view name);
-    static user_settings read_xml(xml_body_element element);
+    bool layout(record_io& io, form as);
     void write_xml(xml_body_node element, form as) const;
 
     bool operator==(const user_settings&) const = default;
+
+    // Hands over each setting's attribute, its member, and the value that it has where nobody sets
+    // it.
+    template <class Visit>
+    static void for_each(Visit visit) {
+        using s = user_settings;
+        visit("filter", &s::filter, std::string());
+        visit("cd-filter", &s::cd_filter, std::string());
+        visit("cfnr", &s::cfnr, uint32_t{0});
+        visit("busy-out", &s::busy_out, no_busy_limit);
+        visit("rej-ext", &s::rej_ext, false);
+        visit("no-disc", &s::no_disc, false);
+        visit("dnd", &s::dnd, false);
+        visit("phone-config", &s::phone_config, false);
+        visit("phone-discard-config", &s::phone_discard_config, false);
+        visit("colr", &s::colr, false);
+        visit("voicemail-name", &s::voicemail_name, std::string());
+        visit("voicemail-num", &s::voicemail_num, std::string());
+        visit("uc", &s::uc, std::string());
+    }
 };
 
 } // namespace tarv_os

@@ -121,7 +121,7 @@ TEST(user_records, diversions_know_their_callers) {
     };
     for (const auto& [sources, caller, external, applies] : cases) {
         const stored_xml xml(lib_string("<cd type='cfu'>%s</cd>", sources));
-        EXPECT_EQ(diversion_record::read_xml(xml.root())
+        EXPECT_EQ(read_record<diversion_record>(xml.root())
                       .applies_to(sig_party::from_text(caller), external),
                   applies)
             << sources;

@@ -23,7 +23,7 @@ struct list_form {
 // Returns the element. The directory gets it as it is written here.
 template <class Record>
 std::string add_element(list_form& form, std::vector<Record>& list, std::string element) {
-    list.push_back(Record::read_xml(stored_xml(element).root()));
+    list.push_back(read_record<Record>(stored_xml(element).root()));
     form.update.elements.insert_or_assign(xml_text_of(list.back()), element);
     return element;
 }

@@ -15,7 +15,6 @@ namespace tarv_os {
 
 template <class Visit>
 static void for_each_field(pbx_object_update& update, Visit visit) {
-    user_settings& settings = update.settings;
     visit("cn", update.cn);
     visit("guid", update.guid);
     visit("dn", update.dn);
@@ -29,19 +28,8 @@ static void for_each_field(pbx_object_update& update, Visit visit) {
     visit("loc", update.loc);
     visit("node", update.node);
     visit("hw-id", update.hw_id);
-    visit("filter", settings.filter);
-    visit("cd-filter", settings.cd_filter);
-    visit("cfnr", settings.cfnr);
-    visit("busy-out", settings.busy_out);
-    visit("rej-ext", settings.rej_ext);
-    visit("no-disc", settings.no_disc);
-    visit("dnd", settings.dnd);
-    visit("phone-config", settings.phone_config);
-    visit("phone-discard-config", settings.phone_discard_config);
-    visit("colr", settings.colr);
-    visit("voicemail-name", settings.voicemail_name);
-    visit("voicemail-num", settings.voicemail_num);
-    visit("uc", settings.uc);
+    user_settings::for_each(
+        [&](const char* name, auto member, const auto&) { visit(name, update.settings.*member); });
     visit("local", update.local);
     visit("gi", update.gi);
     visit("critical", update.critical);
@@ -106,7 +94,7 @@ void object_form::take(const form_option& option) {
         close_gateway();
     } else if (option.name == "device") {
         const stored_xml element(option.value);
-        const device_record device = device_record::read_xml(element.root("device"));
+        const device_record device = read_record<device_record>(element.root("device"));
         if (!device.hw.empty())
             devices_.push_back(device);
     }
@@ -156,7 +144,7 @@ void object_form::take_devices() {
         const std::string device =
             xml_text_of([&](xml_body_node top) { write_device(given_, prefix, top); });
         echo().add_xml(device);
-        devices_.push_back(device_record::read_xml(stored_xml(device).root()));
+        devices_.push_back(read_record<device_record>(stored_xml(device).root()));
     }
 }
 

@@ -201,7 +201,7 @@ const char* global_form::error() const {
 admin_update global_form::update() const {
     std::vector<filter_record> filters;
     for (const std::string& filter : filters_)
-        filters.push_back(filter_record::read_xml(stored_xml(filter).root()));
+        filters.push_back(read_record<filter_record>(stored_xml(filter).root()));
     return {.filters = std::move(filters), .access = access_};
 }
 
@@ -212,9 +212,9 @@ packet global_form::answer(const char* error) const {
         for (const std::string& filter : filters_)
             show.add_xml(filter);
         if (!access_.open.empty())
-            access_.open.write_xml(show.add("access"));
+            write_record(show.add("access"), access_.open);
         if (!access_.with_password.empty())
-            access_.with_password.write_xml(show.add("access-pwd"));
+            write_record(show.add("access-pwd"), access_.with_password);
     });
     return out;
 }
