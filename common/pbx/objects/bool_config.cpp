@@ -1,5 +1,6 @@
 #include "common/pbx/objects/bool_config.h"
 
+#include "common/lib/document/record_io.h"
 #include "common/os/kernel.h"
 
 #include <algorithm>
@@ -119,10 +120,9 @@ void bool_config::read_xml(const xml_io& xml, xml_io::index pseudo) {
     mode = static_cast<bool_mode>(xml.get_attrib_int(pseudo, "bool-man"));
     if (const xml_io::index child = xml.get_tag(pseudo, "ext-announce"); child != xml_io::none)
         ext_announce.read_xml(xml, child);
-    for (xml_io::index child = xml.get_tag(pseudo, "time-map");
-         child != xml_io::none && time_map.size() < max_time_map;
-         child = xml.get_next_tag(pseudo, "time-map", child))
-        time_map.emplace_back().read_xml(xml, child);
+    for (const xml_body_element child : xml_body_element(&xml, pseudo).children("time-map"))
+        if (time_map.size() < max_time_map)
+            time_map.push_back(read_record<time_map_entry>(child));
 }
 
 void bool_config::write_xml(xml_io& xml, xml_io::index pseudo) const {
@@ -138,7 +138,7 @@ void bool_config::write_xml(xml_io& xml, xml_io::index pseudo) const {
             xml.add_attrib_bool(child, "ext", false);
     }
     for (const time_map_entry& entry : time_map)
-        entry.write_xml(xml, xml.add_tag(pseudo, "time-map"));
+        add_record({xml, pseudo}, entry);
 }
 
 void bool_config::options_to_xml(arguments options, xml_io& xml, xml_io::index pseudo) {

@@ -1,25 +1,12 @@
 #include "common/pbx/objects/time_map.h"
 
-#include "common/lib/str.h"
+#include "common/lib/document/record_io.h"
 
 #include <compare>
 
 namespace tarv_os {
 
 namespace {
-
-constexpr struct {
-    const char* name;
-    time_map_date time_map_entry::*date;
-    uint16_t time_map_date::*part;
-} time_map_date_attributes[] = {
-    {"start-day", &time_map_entry::first, &time_map_date::day},
-    {"start-month", &time_map_entry::first, &time_map_date::month},
-    {"start-year", &time_map_entry::first, &time_map_date::year},
-    {"end-day", &time_map_entry::last, &time_map_date::day},
-    {"end-month", &time_map_entry::last, &time_map_date::month},
-    {"end-year", &time_map_entry::last, &time_map_date::year},
-};
 
 // The first part that is given and differs decides.
 std::strong_ordering compare_with_date(const std::tm& local, const time_map_date& date) {
@@ -43,33 +30,30 @@ bool time_map_entry::matches(const std::tm& local) const {
            compare_with_date(local, first) >= 0 && compare_with_date(local, last) <= 0;
 }
 
-void time_map_entry::read_xml(const xml_io& xml, xml_io::index element) {
-    const auto minutes = [&](const char* hour, const char* minute) { // 0 for no time of the day
-        const int64_t sum =
-            int64_t{xml.get_attrib_int(element, hour)} * 60 + xml.get_attrib_int(element, minute);
-        return static_cast<uint16_t>(sum < 0 || sum > whole_day ? 0 : sum);
-    };
-    days = 0;
-    for (const char day : str::view(xml.get_attrib(element, "days")))
+static uint16_t days_of_text(std::string_view digits) {
+    uint16_t days = 0;
+    for (const char day : digits)
         if (day >= '0' && day < '0' + 16)
             days |= 1 << (day - '0');
-    start = minutes("start-h", "start-m");
-    end = minutes("end-h", "end-m");
-    if (!end)
-        end = whole_day;
-    for (const auto& [name, date, part] : time_map_date_attributes)
-        this->*date.*part = static_cast<uint16_t>(xml.get_attrib_int(element, name));
+    return days;
 }
 
-void time_map_entry::write_xml(xml_io& xml, xml_io::index element) const {
-    xml.add_attrib(element, "days", time_map_days_text(days));
-    xml.add_attrib_unsigned(element, "start-h", start / 60);
-    xml.add_attrib_unsigned(element, "start-m", start % 60);
-    xml.add_attrib_unsigned(element, "end-h", end / 60);
-    xml.add_attrib_unsigned(element, "end-m", end % 60);
-    for (const auto& [name, date, part] : time_map_date_attributes)
-        if (const uint16_t value = this->*date.*part)
-            xml.add_attrib_unsigned(element, name, value);
+bool time_map_entry::layout(record_io& io) {
+    const auto time = [&](const char* hour, const char* minute, uint16_t& of_day) {
+        int32_t hours = of_day / 60, minutes = of_day % 60;
+        io.always(hour, hours);
+        io.always(minute, minutes);
+        const int64_t sum = int64_t{hours} * 60 + minutes;
+        of_day = static_cast<uint16_t>(sum < 0 || sum > whole_day ? 0 : sum);
+    };
+    io.spelt("days", days, time_map_days_text, days_of_text);
+    time("start-h", "start-m", start);
+    time("end-h", "end-m", end);
+    if (!end)
+        end = whole_day;
+    return io.if_any("start-day", first.day) && io.if_any("start-month", first.month) &&
+           io.if_any("start-year", first.year) && io.if_any("end-day", last.day) &&
+           io.if_any("end-month", last.month) && io.if_any("end-year", last.year);
 }
 
 std::string time_map_days_text(uint16_t days) {

@@ -1,11 +1,13 @@
 // The times at which a boolean object is true by itself.
 #pragma once
 
-#include "common/lib/document/xml.h"
-
+#include <cstdint>
 #include <ctime>
+#include <string>
 
 namespace tarv_os {
+
+class record_io;
 
 // A part that is 0 stands for any.
 struct time_map_date {
@@ -14,8 +16,9 @@ struct time_map_date {
     uint16_t year = 0;
 };
 
-// A `time-map` element. Both ends of its hours and of its dates count.
+// Both ends of its hours and of its dates count.
 struct time_map_entry {
+    static constexpr char element_name[] = "time-map";
     static constexpr uint16_t whole_day = 24 * 60;
 
     uint16_t days = 0;  // Monday is bit 0; none stands for all
@@ -26,8 +29,7 @@ struct time_map_entry {
 
     bool matches(const std::tm& local) const;
 
-    void read_xml(const xml_io& xml, xml_io::index element);
-    void write_xml(xml_io& xml, xml_io::index element) const;
+    bool layout(record_io& io);
 };
 
 std::string time_map_days_text(uint16_t days); // "56" for the weekend

@@ -1,5 +1,6 @@
 // Boolean objects: their time maps, their configuration, and calls to them.
 #include "common/lib/date.h"
+#include "common/lib/document/record_io.h"
 #include "common/pbx/objects/time_map.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/routing/pickup.h"
@@ -40,10 +41,9 @@ TEST(pbx_time_map, matches_days_hours_and_dates) {
         {since_2024, 2025, 3, 3, 12, 0, true},
     };
     for (const auto& c : cases) {
-        xml_io xml("<time-map " + c.entry + "/>");
-        ASSERT_TRUE(xml.decode());
-        time_map_entry entry;
-        entry.read_xml(xml, 0);
+        const xml_body_reader xml("<time-map " + c.entry + "/>");
+        ASSERT_TRUE(xml);
+        const auto entry = read_record<time_map_entry>(xml.root());
         std::tm now{};
         now.tm_year = c.year - 1900, now.tm_mon = c.month - 1, now.tm_mday = c.day;
         now.tm_hour = c.hour, now.tm_min = c.minute;
