@@ -15,7 +15,8 @@ public:
 
     std::unique_ptr<pbx_pseudo_user> create(pbx_api&, pbx_user& user, const xml_io& xml,
                                             xml_io::index pseudo) const override {
-        return std::make_unique<pbx_mobility_user>(user, mobility_config::read_xml(xml, pseudo));
+        const xml_body_element settings = xml_body_element(&xml, pseudo).child("mobility");
+        return std::make_unique<pbx_mobility_user>(user, read_record<mobility_config>(settings));
     }
 
     packet type_xml(arguments options, text&) const override {
@@ -53,7 +54,7 @@ void pbx_mobility_user::release() {
 }
 
 void pbx_mobility_user::config_xml(xml_io& xml, xml_io::index pseudo) const {
-    config_.write_xml({xml, pseudo});
+    add_record({xml, pseudo}, config_);
 }
 
 void pbx_mobility_user::config_changed() {

@@ -2,28 +2,17 @@
 
 namespace tarv_os {
 
-mobility_config mobility_config::read_xml(const xml_io& xml, xml_io::index pseudo) {
+bool mobility_config::layout(record_io& io) {
     constexpr size_t longest_r_key = 3;
-    mobility_config config;
-    const xml_io::index node = xml.get_tag(pseudo, "mobility");
-    if (node == xml_io::none)
-        return config;
-    const xml_body_element element(&xml, node);
-    config.tone = element.text_attribute("tone");
-    if (xml.get_attrib(node, "r-key"))
-        config.r_key = element.text_attribute("r-key").substr(0, longest_r_key);
-    config.no_alert = xml.get_attrib(node, "no-alert") != nullptr;
-    if (const auto ticks = static_cast<uint16_t>(xml.get_attrib_int(node, "alive-timeout")))
-        config.alive_timeout = ticks;
-    return config;
-}
-
-void mobility_config::write_xml(xml_body_node pseudo) const {
-    pseudo.add("mobility")
-        .text_if_any("tone", tone)
-        .attribute("r-key", r_key)
-        .flag("no-alert", no_alert)
-        .number_if_any("alive-timeout", alive_timeout == default_alive_timeout ? 0 : alive_timeout);
+    text key = r_key, silent = no_alert ? "true" : nullptr; // any value counts
+    const bool complete = io.if_any("tone", tone) && io.given("r-key", key) &&
+                          io.given("no-alert", silent) &&
+                          io.if_any("alive-timeout", alive_timeout, default_alive_timeout);
+    r_key = key ? key.view().substr(0, longest_r_key) : default_r_key;
+    no_alert = !!silent;
+    if (!alive_timeout)
+        alive_timeout = default_alive_timeout;
+    return complete;
 }
 
 void mobility_config::write_options(arguments options, xml_body_node pseudo) {

@@ -2,11 +2,12 @@
 #pragma once
 
 #include "common/lib/command_line.h"
-#include "common/lib/document/xml_body.h"
+#include "common/lib/document/record_io.h"
 
 namespace tarv_os {
 
 struct mobility_config {
+    static constexpr char element_name[] = "mobility";
     static constexpr const char* default_r_key = "**";
     static constexpr uint16_t default_alive_timeout = 1000;
 
@@ -15,8 +16,7 @@ struct mobility_config {
     bool no_alert = false;             // the mobile's network says progress where it means alerting
     uint16_t alive_timeout = default_alive_timeout; // ticks
 
-    static mobility_config read_xml(const xml_io& xml, xml_io::index pseudo);
-    void write_xml(xml_body_node pseudo) const;
+    bool layout(record_io& io);
     static void write_options(arguments options, xml_body_node pseudo); // those of the editor
 };
 

@@ -102,11 +102,10 @@ TEST(pbx_mobility, keys_are_read) {
 
 TEST(pbx_mobility, settings_survive_a_rewrite) {
     const auto stored = [](const std::string& pseudo) {
-        xml_io xml(pseudo);
-        EXPECT_TRUE(xml.decode());
-        return xml_text_of([&](xml_body_node top) {
-            mobility_config::read_xml(xml, 0).write_xml(top.add("pseudo"));
-        });
+        const xml_body_reader xml(pseudo);
+        EXPECT_TRUE(xml);
+        const auto config = read_record<mobility_config>(xml.root().child("mobility"));
+        return xml_text_of([&](xml_body_node top) { add_record(top.add("pseudo"), config); });
     };
     const std::pair<std::vector<const char*>, const char*> cases[] = {
         {{}, "r-key=\"**\""},
