@@ -55,6 +55,7 @@ static int length_of_block_end(const packet& rest) {
 }
 
 bool SIPMessage::decode(packet received) {
+    const bool datagram = received.sort_key() == 0;
     int length = received.sort_key(), end = 0;
     if (length == 0 && !received.find_empty_line(length, end))
         length = 0;
@@ -74,6 +75,10 @@ bool SIPMessage::decode(packet received) {
         trace_message_text("Recv", buffer_.data(), used_);
 
     const bool readable = parse(block);
+    // Else a datagram ends with its body (RFC 3261, section 18.3), whose type tells it from stray
+    // line ends.
+    if (datagram && !has_stored(sip_header::content_length) && has_stored(sip_header::content_type))
+        return readable;
     const uint32_t announced = sip_number_or_zero(header(sip_header::content_length));
     if (static_cast<uint32_t>(body_.length()) > announced)
         body_.drop_tail(body_.length() - static_cast<int>(announced));

@@ -112,6 +112,16 @@ TEST_F(sip_message, framer_and_decoder_agree_on_the_length_of_the_body) {
     }
 }
 
+TEST_F(sip_message, without_length_a_body_ends_with_its_datagram) {
+    const std::string head = smallest_request + "Content-Type: text/plain\r\n";
+    packet wire(head + "\r\nHello");
+    ASSERT_TRUE(message.decode(wire));
+    EXPECT_EQ(message.get_body().str(), "Hello");
+    wire.set_sort_key(static_cast<int>(head.size())); // from a stream
+    ASSERT_TRUE(message.decode(wire));
+    EXPECT_TRUE(message.get_body().empty());
+}
+
 TEST_F(sip_message, cut_at_every_byte) {
     const std::string head = smallest_request + "Subject: a\r\n b\r\nl: 4\r\n\r\n",
                       wire = head + "body";
