@@ -66,7 +66,8 @@ std::string sip_presence_encode_full(const text& entity, std::span<const event> 
 std::string sip_presence_encode_status(const text& entity, std::span<const event> facilities,
                                        const text& display_name);
 // Appends a part for each event that says more than "closed". True when the body is complete: the
-// last part written announces no more.
-bool sip_presence_encode_list(packet& body, std::span<const event> facilities, str::view boundary);
+// last part written announces no more. An event that names nobody is about the resource.
+bool sip_presence_encode_list(packet& body, std::span<const event> facilities, str::view boundary,
+                              const text& resource = {});
 
 } // namespace tarv_os

@@ -128,7 +128,8 @@ static bool is_offline(const fty_event_presence_notify& notify) {
 }
 
 // Contacts that are offline are left out, unless there is nothing else to tell.
-bool sip_presence_encode_list(packet& body, std::span<const event> facilities, str::view boundary) {
+bool sip_presence_encode_list(packet& body, std::span<const event> facilities, str::view boundary,
+                              const text& resource) {
     if (body.empty())
         append_list_part(body, boundary, "application/rlmi+xml", empty_rlmi());
 
@@ -138,8 +139,9 @@ bool sip_presence_encode_list(packet& body, std::span<const event> facilities, s
     for (const auto& notify : notifies) {
         if (is_offline(notify) && !all_offline)
             continue;
+        const text entity = notify.party.name ? text(notify.party.name.utf8()) : resource;
         append_list_part(body, boundary, "application/pidf+xml",
-                         sip_presence_encode_simple({.entity = notify.party.name.utf8(),
+                         sip_presence_encode_simple({.entity = entity,
                                                      .contact = notify.contact,
                                                      .status = notify.status,
                                                      .activity = notify.activity,

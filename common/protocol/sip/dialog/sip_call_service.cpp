@@ -36,8 +36,9 @@ const sip_gpi_ctx* sip_call_service::first_indicated() const {
     return indicated_.empty() ? nullptr : indicated_.front().get();
 }
 
-packet sip_call_service::add_presences(std::span<const event> presences, const char* boundary) {
-    if (!sip_presence_encode_list(presences_, presences, boundary))
+packet sip_call_service::add_presences(std::span<const event> presences, const char* boundary,
+                                       const text& resource) {
+    if (!sip_presence_encode_list(presences_, presences, boundary, resource))
         return {};
     return std::exchange(presences_, {});
 }

@@ -34,7 +34,8 @@ public:
 
     // ---- The presence of a list of users. The whole list once the last of them has come, else
     // none.
-    packet add_presences(std::span<const event> presences, const char* boundary);
+    packet add_presences(std::span<const event> presences, const char* boundary,
+                         const text& resource);
 
 private:
     uint32_t facility_ = 0;

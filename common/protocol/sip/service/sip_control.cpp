@@ -174,7 +174,7 @@ void notify_no_dialog(sip_inbound_subscription& subscription) {
 void notify_resource_list(sip_call& call, sip_inbound_subscription& subscription,
                           const std::vector<event>& facilities) {
     constexpr const char* boundary = "50UBfW7LSCVLtggUPe5z";
-    packet list = call.service.add_presences(facilities, boundary);
+    packet list = call.service.add_presences(facilities, boundary, subscription.resource());
     if (!list)
         return;
     SIP_Body body(sip_content_type::multipart_related,

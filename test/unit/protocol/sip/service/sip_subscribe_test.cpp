@@ -156,6 +156,7 @@ TEST_F(sip_subscribe, a_list_of_presences_goes_out_when_it_is_complete) {
     app.tell_facility(fty_event_presence_notify{.contact = "sip:b@x"});
     const std::string body = notified();
     EXPECT_TRUE(str::contains(body, "sip:a@x") && str::contains(body, "sip:b@x")) << body;
+    EXPECT_TRUE(str::contains(body, "entity=\"sip:200@10.0.0.1\"")) << body;
     EXPECT_TRUE(str::contains(body, "--50UBfW7LSCVLtggUPe5z--")) << body;
     EXPECT_EQ(last("NOTIFY").header("Require"), "eventlist");
 }
