@@ -61,6 +61,18 @@ sip_call* sip_port::find_call(const sip_dialog_key& dialog, const sip_client* on
     return nullptr;
 }
 
+// When two phones behind a forking proxy answer, the second would wait for sound.
+void sip_port::late_invite_response(const SIPMessage& response, const sip_destination& source) {
+    const std::string_view callee = sip_get_tag(response.header(sip_header::to));
+    for (const sip_call& call : calls_by_id.find(response.call_id())) {
+        const std::string_view talking = sip_get_tag(call.dialog.remote_uri());
+        if (call.outgoing && !talking.empty() && !callee.empty() && talking != callee)
+            cancelled_invites.remember(*call.client(), response.call_id(),
+                                       SIP_CSeq(response).number, call.auth);
+    }
+    cancelled_invites.recv_final(response, source);
+}
+
 // ---- The owner of a new request
 
 // The one that stands first in the list of the port; either may be null.

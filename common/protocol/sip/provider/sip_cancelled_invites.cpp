@@ -8,11 +8,15 @@
 namespace tarv_os {
 
 void sip_cancelled_invites::remember(const sip_tac_invite& invite, const sip_auth_data& auth) {
+    remember(invite.user(), invite.call_id(), invite.cseq(), auth);
+}
+
+void sip_cancelled_invites::remember(sip_transaction_user& caller, std::string_view call_id,
+                                     uint32_t cseq, const sip_auth_data& auth) {
     if (entries_.size() == max_entries)
         take(by_age_.begin()->second);
-    sip_transaction_user& caller = invite.user();
     transport = caller.transport;
-    const key name{invite.call_id(), invite.cseq()};
+    const key name{call_id, cseq};
     const entry added{++count_, caller.get_local_addr_text(), caller.get_local_port(), auth};
     if (entries_.emplace(name, added).second)
         by_age_.emplace(added.age, name);

@@ -12,6 +12,8 @@ namespace tarv_os {
 class sip_cancelled_invites final : public sip_transaction_user {
 public:
     void remember(const sip_tac_invite& invite, const sip_auth_data& auth);
+    void remember(sip_transaction_user& caller, std::string_view call_id, uint32_t cseq,
+                  const sip_auth_data& auth);
     // A final response without transaction, which has had its ACK. A 2xx gets a BYE.
     void recv_final(const SIPMessage& response, const sip_destination& source);
 

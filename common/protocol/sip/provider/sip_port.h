@@ -52,9 +52,7 @@ public:
     sip_endpoints endpoints{*this}; // go before the indexes, in which their calls stand
 
 private:
-    void late_invite_response(const SIPMessage& response, const sip_destination& source) override {
-        cancelled_invites.recv_final(response, source);
-    }
+    void late_invite_response(const SIPMessage& response, const sip_destination& source) override;
     bool in_use() const override { return !interfaces.empty() || !registrars.empty(); }
     void update_users() override;
     void connection_lost(tsip_conn_ref connection) override;

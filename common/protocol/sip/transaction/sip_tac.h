@@ -92,6 +92,7 @@ public:
 private:
     void on_message(std::unique_ptr<SIPMessage>& response) override;
     void on_final_response(std::unique_ptr<SIPMessage>& response);
+    void on_further_final_response(const SIPMessage& response);
     void on_timer(context_t expired) override;
     void on_transport_error() override;
     void stop_timers() override;

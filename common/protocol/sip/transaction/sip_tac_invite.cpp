@@ -3,6 +3,7 @@
 #include "common/protocol/sip/transaction/sip_building.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
+#include "common/protocol/sip/transport/sip_transport.h"
 
 namespace tarv_os {
 
@@ -139,11 +140,8 @@ void sip_tac_invite::on_message(std::unique_ptr<SIPMessage>& response) {
 
 void sip_tac_invite::on_final_response(std::unique_ptr<SIPMessage>& response) {
     reinvite_timer_.stop();
-    if (!waiting()) {
-        if (state_ == state_id::completed && ack_)
-            xmit(*ack_); // it was lost
-        return;
-    }
+    if (!waiting())
+        return on_further_final_response(*response);
     response_ = std::move(response);
     final_code_ = response_->response_code();
     const bool accepted = final_code_ < 300;
@@ -157,6 +155,17 @@ void sip_tac_invite::on_final_response(std::unique_ptr<SIPMessage>& response) {
         user().recv_connect(*this, *response_);
     else
         user().recv_reject(*this, *response_);
+}
+
+void sip_tac_invite::on_further_final_response(const SIPMessage& response) {
+    const auto callee = [](const SIPMessage& of) { return sip_get_tag(of.header(sip_header::to)); };
+    if (state_ != state_id::completed)
+        return;
+    if (final_code_ < 300 && response.response_code() < 300 &&
+        callee(response) != callee(*response_))
+        transport()->turn_down(response, {connection(), source_addr(), source_port()});
+    else if (ack_)
+        xmit(*ack_); // it was lost
 }
 
 // ---- Ending

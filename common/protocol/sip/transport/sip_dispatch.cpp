@@ -70,7 +70,10 @@ void sip_transport::recv_stray_response(const SIPMessage& response, const sip_ar
     note("SIP: Unexpected response message from %#a:%u", addr, port);
     if (SIP_CSeq(response).method != sip_method::invite || response.response_code() < 200)
         return;
-    const sip_destination source{.connection = arrival.connection, .addr = addr, .port = port};
+    turn_down(response, {.connection = arrival.connection, .addr = addr, .port = port});
+}
+
+void sip_transport::turn_down(const SIPMessage& response, const sip_destination& source) {
     xmit_ack(response, source);
     late_invite_response(response, source);
 }

@@ -94,6 +94,8 @@ public:
     // Answers without a transaction.
     bool xmit_ack(const SIPMessage& response, const sip_destination& to);
     bool xmit_response(const SIPMessage& request, unsigned code, const sip_destination& to);
+    // Acknowledges a final response that no transaction takes, and ends what it may have begun.
+    void turn_down(const SIPMessage& response, const sip_destination& source);
     void send_keepalive(const ip_addr& addr, uint16_t port);
 
     tsip_connections& connections() const { return *connections_; } // of TCP and TLS

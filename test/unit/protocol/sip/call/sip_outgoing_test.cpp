@@ -350,6 +350,28 @@ TEST(sip_outgoing, a_release_while_the_ack_waits_is_a_bye) {
     EXPECT_EQ(rig.sent(), "ACK BYE");
 }
 
+TEST(sip_outgoing, the_second_phone_that_answers_behind_a_forking_proxy_gets_a_bye) {
+    for (const sip_protocol protocol : {sip_protocol::udp, sip_protocol::tcp}) {
+        sip_rig rig({}, protocol);
+        rig.add_gateway();
+        app_call& app = rig.connect_outgoing();
+        const sip_sent invite = rig.last("INVITE");
+        std::string answer = rig.peer.response(invite, 200, {"", sdp_of_peer()});
+        if (protocol == sip_protocol::udp) {
+            rig.receive(answer);
+            EXPECT_EQ(rig.sent(), "ACK");
+            EXPECT_EQ(rig.last("ACK").tag("To"), "p");
+        }
+        answer.replace(answer.find(";tag=p\r"), 7, ";tag=second\r");
+        rig.receive(answer);
+        EXPECT_EQ(rig.sent(), "ACK BYE");
+        EXPECT_EQ(rig.last("ACK").tag("To"), "second");
+        EXPECT_EQ(rig.last("BYE").tag("To"), "second");
+        rig.respond("BYE", 200);
+        EXPECT_EQ(app.heard(), "");
+    }
+}
+
 // ---- Digits
 
 TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
