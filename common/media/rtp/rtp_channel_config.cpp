@@ -37,6 +37,7 @@ void rtp_channel::media_config(const struct media_config& remote) {
     type_ = remote.media_type;
     multicast_ = {remote.multicast_addr, remote.multicast_port};
     keep_alive_ = remote.keep_alive;
+    begins_handshake_ = remote.begins_handshake;
     peer_.signalled({remote.addr, remote.rtp_port, remote.rtcp_port}, multicast_.port);
     if (reports_to)
         reports_to->source_changed();
@@ -92,7 +93,8 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
     else
         sockets_.receive_rtp(local);
     if (!peer_fingerprint.empty() && security_.has_dtls())
-        return security_.connect(controlling, peer_fingerprint, {local, peer_.ports()});
+        return security_.connect(controlling && !begins_handshake_, peer_fingerprint,
+                                 {local, peer_.ports()});
     if (type_ != media_type::none) // else a negotiation is under way
         security_.abort_connect();
     start_media();

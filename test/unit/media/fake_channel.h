@@ -60,7 +60,8 @@ struct fake_channel final : serial, media_channel {
         note(lib_string("local_config %x %u", key.suite, audio.candidates.size()));
     }
     void media_config(const struct media_config& remote) override {
-        note(lib_string("media_config %u %#a:%u", remote.media_type, remote.addr, remote.rtp_port));
+        note(lib_string("media_config %u %#a:%u%s", remote.media_type, remote.addr, remote.rtp_port,
+                        remote.begins_handshake ? " active" : ""));
     }
     void sendrecv() override { note("sendrecv"); }
     void recvonly() override { note("recvonly"); }

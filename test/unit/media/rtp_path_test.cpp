@@ -72,6 +72,23 @@ TEST(rtp_channel, two_find_each_other_and_carry_sound_and_reports) {
     }
 }
 
+// ICE lets it control, and so it would wait for the peer, which waits as well.
+TEST(rtp_channel, begins_the_handshake_that_it_has_promised_to_a_lite_peer) {
+    two_channels rig({.flags = 0});
+    media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
+    to_bob.peer_ice = rig.bob->own.audio;
+    to_bob.peer_ice->lite = true;
+    to_bob.begins_handshake = true;
+    to_anna.peer_ice = rig.anna->own.audio;
+    rig.anna->bearer().media_config(to_bob);
+    rig.bob->bearer().media_config(to_anna);
+    run_for(100);
+    EXPECT_TRUE(std::ranges::any_of(rig.wire, [](const memory_datagram& d) {
+        const std::string hello = d.data.str(); // a handshake record with a ClientHello
+        return d.from.addr == anna_addr && hello[0] == 22 && hello[13] == 1;
+    }));
+}
+
 TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
     two_channels rig({.flags = channels::no_dtls});
     media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);

@@ -328,6 +328,7 @@ static bool same_media_config(const media_config& a, const media_config& b) {
 
 media_config sip_local_media::engine_config(const sip_call& call) const {
     const channels &net = call.media.net().record, &app = call.media.app().record;
+    const sdp::wording& words = call.media.net().words;
     const payload_types &theirs = engine_.of_network, &ours = engine_.of_app;
     const bool srtp = entry_is_srtp(audio_);
     const candidate_section& ice = audio_.coder == coder::t38udp ? net.t38 : net.audio;
@@ -360,7 +361,8 @@ media_config sip_local_media::engine_config(const sip_call& call) const {
             .keep_alive = call.outgoing && call.app_media.type() == channels_type::relay,
             .local_addr = engine_.own.addr,
             .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
-            .ice_controlling = call.media.app().offers()};
+            .ice_controlling = call.media.app().offers(),
+            .begins_handshake = call.media.app().answers() && words.dtls_profile && !words.active};
 }
 
 void sip_local_media::activate() {

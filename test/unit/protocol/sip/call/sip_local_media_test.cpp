@@ -119,6 +119,7 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
                 ";a=fingerprint:sha-256 30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66:"
                 "30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66" +
                 (str::contains(media, "TLS") ? ";a=setup:active" : ""));
+        EXPECT_EQ(str::contains(engine(), "10.0.0.9:6000 active;"), str::contains(media, "TLS"));
     }
 }
 
