@@ -9,6 +9,7 @@ namespace tarv_os {
 
 constexpr context_t rtp_engine = 3;
 constexpr context_t rtcp_engine = 4;
+constexpr size_t most_peers = 8; // of one call, to whom it may return
 
 rtp_security::engine::engine(serial& channel, dtls_user& user, context_t id, const char* name,
                              bool trace)
@@ -50,9 +51,21 @@ bool rtp_security::set_keys(const srtp_key& own, const srtp_key& peer) {
     return true;
 }
 
+std::shared_ptr<srtp_session> rtp_security::session_for(const std::array<srtp_key, 2>& of_peer) {
+    const auto known = std::ranges::find(heard_, of_peer, &heard_stream::keys);
+    if (known != heard_.end()) {
+        known->session->expect_new_count();
+        return known->session;
+    }
+    if (heard_.size() == most_peers)
+        heard_.erase(heard_.begin());
+    heard_.push_back({of_peer, srtp_session_create(of_peer[0], of_peer[1])});
+    return heard_.back().session;
+}
+
 void rtp_security::make_sessions() {
     const auto [rtp, rtcp] = protects() ? keys_ : key_pairs{};
-    receiving_ = srtp_session_create(rtp.peer, rtcp.peer);
+    receiving_ = session_for({rtp.peer, rtcp.peer});
     sending_ = srtp_session_create(rtp.own, rtcp.own);
     if (!protects())
         return release_budget();
@@ -112,7 +125,6 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
             abort_connect(); // which was with another one
         keys_ = known->keys;
         make_sessions();
-        receiving_ = known->receiving;
         return user_.keys_agreed();
     }
     // A resumed handshake checks no certificate: the former peer could take the new one's place.
@@ -177,12 +189,11 @@ void rtp_security::use_srtp_result(context_t id, const srtp_key* own, const srtp
     keys_[id == rtcp_engine] = {*own, *peer};
     if (!std::ranges::all_of(keys_, [](const key_pair& k) { return k.own.suite && k.peer.suite; }))
         return;
-    constexpr size_t most_associations = 8;
     watch("_DTLS_SRTP");
     make_sessions();
-    if (associations_.size() == most_associations)
+    if (associations_.size() == most_peers)
         associations_.erase(associations_.begin());
-    associations_.push_back({peer_fingerprint_, path_, keys_, receiving_});
+    associations_.push_back({peer_fingerprint_, path_, keys_});
     user_.keys_agreed();
 }
 

@@ -73,16 +73,22 @@ private:
         octets fingerprint;
         path over;
         key_pairs keys;
-        std::shared_ptr<srtp_session> receiving; // has counted the packets of his stream
 
         bool is(byte_view of, const path& on) const {
             return std::ranges::equal(fingerprint, of) && over == on;
         }
     };
 
+    // The stream of a peer, who goes on counting his packets when the call returns to him.
+    struct heard_stream {
+        std::array<srtp_key, 2> keys; // of RTP and RTCP
+        std::shared_ptr<srtp_session> session;
+    };
+
     engine& engine_of(context_t id);
     association* find(byte_view peer_fingerprint, const path& over); // null for none
     void make_sessions();
+    std::shared_ptr<srtp_session> session_for(const std::array<srtp_key, 2>& of_peer);
     void release_budget();
     template <class Request>
     void ask_rsa(context_t id, Request request);
@@ -113,6 +119,7 @@ private:
     key_pairs keys_;
     std::unique_ptr<srtp_session> sending_;
     std::shared_ptr<srtp_session> receiving_;
+    std::vector<heard_stream> heard_;
     int budget_;
 
     engine rtp_, rtcp_;

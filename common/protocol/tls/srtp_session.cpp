@@ -97,6 +97,24 @@ bool has_rtp_header(std::span<const uint8_t> rtp) {
     return rtp.size() >= rtp_header && rtp_header_length(rtp) <= rtp.size();
 }
 
+// The packets of one source. The index of each is how often the sequence numbers have started anew,
+// and its sequence number.
+class srtp_packet_count {
+public:
+    uint64_t index_of(std::span<const uint8_t> rtp) const;
+    void add(std::span<const uint8_t> rtp, uint64_t index);
+    bool is_empty() const { return !any_; }
+
+private:
+    bool is_of_source(std::span<const uint8_t> rtp) const {
+        return any_ && std::ranges::equal(rtp.subspan(8, 4), ssrc_);
+    }
+
+    bool any_ = false;
+    uint64_t highest_ = 0;
+    std::array<uint8_t, 4> ssrc_{};
+};
+
 class srtp_session_aes_software final : public srtp_session {
 public:
     MEM_CLASS(srtp_session_aes_software, "srtp_session_aes_software")
@@ -108,37 +126,39 @@ public:
     bool unprotect_rtp(packet& p) override;
     bool protect_rtcp(packet& p) override;
     bool unprotect_rtcp(packet& p) override;
+    void expect_new_count() override;
 
 private:
-    uint64_t index_of(std::span<const uint8_t> rtp) const;
-    void count(std::span<const uint8_t> rtp, uint64_t index);
-
     const srtp_stream rtp_;
     const srtp_stream rtcp_;
-    // The highest index of the source's RTP packets: how often the sequence numbers have started
-    // anew, and the sequence number.
-    uint64_t highest_ = 0;
-    std::array<uint8_t, 4> ssrc_{};
+    srtp_packet_count count_;
+    std::optional<srtp_packet_count> new_count_; // until it is clear that the old one goes on
     uint32_t next_rtcp_ = 0;
 };
 
 // The sequence number tells which of the indices nearest to the highest one it is (RFC
 // 3711, 3.3.1).
-uint64_t srtp_session_aes_software::index_of(std::span<const uint8_t> rtp) const {
+uint64_t srtp_packet_count::index_of(std::span<const uint8_t> rtp) const {
     constexpr uint64_t round = 0x10000;
     const uint64_t sequence = rtp[2] * 256u + rtp[3];
-    if (!std::ranges::equal(rtp.subspan(8, 4), ssrc_))
-        return sequence; // another source begins its count
+    if (!is_of_source(rtp))
+        return sequence; // another one begins its count
     const uint64_t index = highest_ / round * round + sequence;
     if (index + round / 2 < highest_)
         return index + round;
     return index > highest_ + round / 2 && index >= round ? index - round : index;
 }
 
-void srtp_session_aes_software::count(std::span<const uint8_t> rtp, uint64_t index) {
-    const bool goes_on = std::ranges::equal(rtp.subspan(8, 4), ssrc_);
-    highest_ = goes_on ? std::max(highest_, index) : index;
+void srtp_packet_count::add(std::span<const uint8_t> rtp, uint64_t index) {
+    highest_ = is_of_source(rtp) ? std::max(highest_, index) : index;
     std::ranges::copy(rtp.subspan(8, 4), ssrc_.begin());
+    any_ = true;
+}
+
+void srtp_session_aes_software::expect_new_count() {
+    if (new_count_ && !new_count_->is_empty())
+        count_ = *new_count_;
+    new_count_.emplace();
 }
 
 // The part of the index that isn't sent. The tag covers it behind the packet.
@@ -159,8 +179,8 @@ bool srtp_session_aes_software::protect_rtp(packet& p) {
     const std::span rtp = std::span(out).first(out.size() - rtp_.tag_length());
     if (!has_rtp_header(rtp))
         return false;
-    const uint64_t index = index_of(rtp);
-    count(rtp, index);
+    const uint64_t index = count_.index_of(rtp);
+    count_.add(rtp, index);
     rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
     rtp_.put_tag(&out[rtp.size()], rtp, rollover_counter(index));
     p.put_tail(out);
@@ -174,10 +194,19 @@ bool srtp_session_aes_software::unprotect_rtp(packet& p) {
     const std::span rtp = std::span(in).first(in.size() - rtp_.tag_length());
     if (!has_rtp_header(rtp))
         return false;
-    const uint64_t index = index_of(rtp);
-    if (!rtp_.is_authentic(std::span(in).last(rtp_.tag_length()), rtp, rollover_counter(index)))
-        return false;
-    count(rtp, index);
+    const auto is_authentic = [&](uint64_t index) {
+        return rtp_.is_authentic(std::span(in).last(rtp_.tag_length()), rtp,
+                                 rollover_counter(index));
+    };
+    uint64_t index = count_.index_of(rtp);
+    if (is_authentic(index)) {
+        count_.add(rtp, index);
+        new_count_.reset();
+    } else {
+        if (!new_count_ || !is_authentic(index = new_count_->index_of(rtp)))
+            return false;
+        new_count_->add(rtp, index);
+    }
     rtp_.crypt(rtp.subspan(rtp_header_length(rtp)), &rtp[8], index);
     p.put_tail(rtp);
     return true;

@@ -18,6 +18,9 @@ public:
     virtual bool unprotect_rtp(packet& p) = 0;
     virtual bool protect_rtcp(packet& p) = 0;
     virtual bool unprotect_rtcp(packet& p) = 0;
+
+    // After a new negotiation the peer goes on counting his packets, or begins anew.
+    virtual void expect_new_count() {}
 };
 
 // Without a suite for RTCP the session lets everything pass.

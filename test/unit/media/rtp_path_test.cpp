@@ -226,6 +226,24 @@ TEST(rtp_channel, a_new_negotiation_with_the_same_peer_needs_no_new_handshake) {
     EXPECT_EQ(rig.wire.back().data.str()[0], handshake);
 }
 
+TEST(rtp_channel, a_peer_on_hold_keeps_the_count_of_his_packets) {
+    two_channels rig;
+    media_party &anna = *rig.anna, &bob = *rig.bob;
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    to_bob.own_key = to_anna.peer_key = key_of('a');
+    to_bob.peer_key = to_anna.own_key = key_of('b');
+    anna.bearer().media_config(to_bob);
+    bob.bearer().media_config(to_anna);
+    for (int packets = 0; packets < 0x10100; ++packets)
+        bob.say(".");
+    anna.take_sound();
+
+    anna.bearer().media_config({});
+    anna.bearer().media_config(to_bob);
+    bob.say("Hello Anna");
+    EXPECT_EQ(anna.take_sound(), "Hello Anna");
+}
+
 TEST(rtp_channel, changes_to_the_family_that_the_peer_has_and_back) {
     two_channels rig;
     const ip_addr carl6 = str::to_ip("2001:db8::3").address,

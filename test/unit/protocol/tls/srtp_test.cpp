@@ -132,6 +132,22 @@ TEST(srtp, another_source_begins_its_own_count) {
     EXPECT_EQ(voice.str(), other);
 }
 
+TEST(srtp, after_a_negotiation_a_source_goes_on_with_its_count_or_begins_anew) {
+    for (const bool begins_anew : {false, true}) {
+        stream s;
+        for (uint32_t n = 0xff00; n < 0x10100; n += 0x80)
+            EXPECT_TRUE(s.pass(static_cast<uint16_t>(n)));
+        if (begins_anew)
+            s.sender = session();
+        EXPECT_EQ(s.pass(0x100), !begins_anew);
+        for (const uint16_t next : {0x180, 0x200}) {
+            s.receiver->expect_new_count();
+            s.receiver->expect_new_count(); // it was silent in between
+            EXPECT_TRUE(s.pass(next)) << begins_anew;
+        }
+    }
+}
+
 TEST(srtp, without_a_suite_everything_passes) {
     packet p = packet("x");
     const auto plain = session(srtp_suite::none);
