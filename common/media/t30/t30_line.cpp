@@ -62,9 +62,9 @@ void t30::on_indicator(fax_control control) {
 }
 
 void t30::on_silence() {
-    received_ = {};
     if (std::exchange(heard_, fax_indicator::no_signal) != fax_indicator::no_signal)
         raise(input::no_signal);
+    received_ = {}; // only now: it may have ended a training, which is checked
     transmitter_.peer_fell_silent();
 }
 

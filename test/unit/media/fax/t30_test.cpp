@@ -36,16 +36,18 @@ public:
             {{end, fax_carrier::v21}, t30_frame_of(frame, receives_, bytes(information))});
     }
     void signal(fax_indicator what) { procedure_->receive({what}); }
-    void send_data(const std::string& data, fax_indicator start = training) {
+    void send_data(const std::string& data, fax_indicator start = training,
+                   fax_field end = fax_field::t4_sig_end) {
         signal(start);
-        procedure_->receive({{fax_field::t4_sig_end, fax_carrier::v17_14400}, packet(data)});
+        procedure_->receive({{end, fax_carrier::v17_14400}, packet(data)});
         run_for(20);
     }
-    std::string agree_on(const char* dcs) {
+    std::string agree_on(const char* dcs, fax_field end = fax_field::t4_sig_end) {
         answer();
         signal(fax_indicator::v21_preamble);
         send_frame(t30_input::dcs, dcs);
-        send_data(std::string(2700, '\0'));
+        send_data(std::string(2700, '\0'), training, end);
+        signal(fax_indicator::no_signal);
         return answer();
     }
 
@@ -93,7 +95,7 @@ TEST(t30, confirms_a_page_again_but_none_that_it_has_missed) {
     using enum t30_input;
     const std::string page = bytes("0001 4d9a80 0001 4d9a80 001001 001001 001001");
     t30_dialogue fax(true);
-    EXPECT_EQ(fax.agree_on("00461e"), "CFR");
+    EXPECT_EQ(fax.agree_on("00461e", fax_field::t4_data), "CFR"); // the end isn't marked
     fax.send_data(page);
     EXPECT_EQ(fax.say(mps, "", fax_field::hdlc_fcs_bad), "CRP");
     EXPECT_EQ(fax.say(mps), "MCF");
