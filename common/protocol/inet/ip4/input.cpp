@@ -32,14 +32,14 @@ void ip4_input::recv(packet data, netif& from, link_cast cast) {
         return;
     if (!translating && from.ip.addr() && header.dst == from.ip.addr())
         return deliver(header, std::move(data), {from.index});
+    const bool unicast = cast == link_cast::unicast;
+    // An offer goes to the address that it brings, and another interface may have a route there.
+    if (unicast && !from.ip.addr() && is_udp_to_port(dhcp_client_port, header, data))
+        return deliver(header, std::move(data), {from.index});
     if (const route_table::match found = routes_.lookup(header.dst))
         return route(std::move(header), std::move(data), from, cast, *found.route);
-    if (cast != link_cast::unicast)
-        return;
-    if (from.ip.addr())
+    if (unicast && from.ip.addr())
         up_.icmp.send_error({icmp_type::unreachable}, header.dst, header, std::move(data));
-    else if (is_udp_to_port(dhcp_client_port, header, data))
-        deliver(header, std::move(data), {from.index});
 }
 
 void ip4_input::route(ip4_header header, packet data, netif& from, link_cast cast,

@@ -383,6 +383,16 @@ TEST_F(ip4_stack, a_lease_comes_and_goes) {
     EXPECT_EQ(command("IP0", "ip-routes"), without_lease);
 }
 
+TEST_F(ip4_stack, an_offered_address_lies_behind_another_interface_until_it_is_taken) {
+    start_ip4("");
+    attach("IP0", eth1, "/addr 198.51.100.1 /mask 255.255.255.0 /rt 0.0.0.0:0.0.0.0:198.51.100.9");
+    socket_end client(ip4(), socket_type::datagram, socket_option::auto_recv);
+    client.tell(socket_event_bind_if{str::to_id8("ETH0")});
+    client.bind(68);
+    eth0.receive(udp_frame({"192.0.2.254", "192.0.2.5"}, 67, 68, "offer"));
+    EXPECT_EQ(client.heard(), "SOCKET_RECVFROM_RESULT");
+}
+
 TEST_F(ip4_stack, stands_for_a_second_host) {
     struct dhcp : event_recorder<dhcp_client> {
         using event_recorder::event_recorder;
