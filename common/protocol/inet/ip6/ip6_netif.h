@@ -20,6 +20,7 @@ enum : uint8_t {
 }
 
 constexpr int ip6_smallest_mtu = 1280; // of any link (RFC 8200, section 5)
+constexpr int ip6_ethernet_mtu = 1500; // the greatest that a router may tell (RFC 2464, section 2)
 
 // RFC 4861, sections 6.2.1, 6.3.2 and 10.
 struct ip6_link_parameters {

@@ -21,12 +21,12 @@ protected:
                                .source_mac = neighbour_mac}));
         port.take();
     }
-    void advertise(uint16_t lifetime, std::vector<nd_prefix> prefixes = {},
-                   uint8_t hop_limit = 255) {
+    void advertise(uint16_t lifetime, std::vector<nd_prefix> prefixes = {}, uint8_t hop_limit = 255,
+                   uint32_t mtu = 1500) {
         const nd_message said{.type = icmp6_type::router_advertisement,
                               .router_lifetime = lifetime,
                               .source_mac = neighbour_mac,
-                              .mtu = 1500,
+                              .mtu = mtu,
                               .prefixes = std::move(prefixes)};
         eth0.receive(
             icmp_frame({"fe80::9", "ff02::1", hop_limit}, said.header(), said.body().str()));
@@ -216,7 +216,9 @@ TEST_F(ip6_stack, what_is_configured_outlasts_advertisements) {
 TEST_F(ip6_stack, packets_for_a_gateway_are_small) {
     start_ip6("/mode static /addr 2001:db8::1/64 /gw 2001:db8::9");
     advertise(0);
-    advertise(1, {}); // and its MTU
+    advertise(1, {});            // and its MTU
+    advertise(1, {}, 255, 9000); // which no Ethernet has
+    EXPECT_TRUE(shows("ETH0 icmp vars dump", "link_mtu=1500\r\n"));
     introduce(eth0, "2001:db8::9", "2001:db8::1");
     run_for(3 * ticks_per_second);
     eth0.take();

@@ -132,7 +132,7 @@ bool routers::keep_route(ip6_route route, uint32_t lifetime, nd_moment& now) {
 
 void routers::take_parameters(const nd_message& message) {
     ip6_link_parameters& p = link_.parameters;
-    if (message.mtu >= uint32_t{ip6_smallest_mtu})
+    if (message.mtu >= uint32_t{ip6_smallest_mtu} && message.mtu <= uint32_t{ip6_ethernet_mtu})
         p.link_mtu = *message.mtu;
     if (message.hop_limit)
         p.hop_limit = message.hop_limit;
