@@ -4,10 +4,10 @@
 namespace tarv_os {
 namespace {
 
-// Three people call, hold and transfer each other as they like, half of them over a bad cable,
-// where strangers also try the ports of both devices and call without having registered. In the end
-// all who are still in a call can speak with each other, if the cable was sound; and when they have
-// hung up, nothing is left.
+// Three people call, hold and transfer each other as they like, half of them over a bad cable.
+// Strangers try the ports of both devices and call without having registered. In the end all who
+// are still in a call can speak with each other, if the cable was sound; and when they have hung
+// up, nothing is left.
 class phones_in_disorder : public chance {
 public:
     enum class third_phone : bool { at_the_pbx, outside };
@@ -35,7 +35,7 @@ public:
 
     void step() {
         act(*one_of(phones_));
-        if (!cable_is_sound_ && one_in(4))
+        if (one_in(4))
             intrude();
         is_cut_ = one_in(60);
         run_for(is_cut_ ? below(1000) : pick<size_t>({0, 1, 5, below(200)}));

@@ -53,7 +53,7 @@ h323_media_message h323_channel::complete_message(h323_media_message message) {
     message.fast_connect_refused =
         (fast_connect_.is_refused() || !settings.fast_start) && !settings.plain_peer;
     if (!(peer && peer->tunneling && settings.tunneling))
-        message.h245_port = session_.transport.listen_port();
+        message.h245_port = session_.transport.announce_port();
     if (message.h245_port)
         message.h245_addr = local_.signaling_addr();
     return message;

@@ -70,8 +70,9 @@ void h245_transport::listen() {
     owner_.send(listener_, socket_event_listen{});
 }
 
-uint16_t h245_transport::listen_port() const {
-    return listener() && !listen_cancelled_ ? listener()->local_port : 0;
+uint16_t h245_transport::announce_port() {
+    announced_ = listener() && !listen_cancelled_;
+    return announced_ ? listener()->local_port : 0;
 }
 
 void h245_transport::cancel_listening() {
@@ -97,7 +98,7 @@ void h245_transport::use_tunnel() {
 void h245_transport::accept() {
     if (listen_cancelled_)
         return;
-    if (connection_.get() || tunneled_)
+    if (connection_.get() || tunneled_ || !announced_)
         return owner_.send(listener_, socket_event_accept{});
     connection_ = create_socket(h245_connection_options, "H245_CHANNEL");
     accepted_ = true;

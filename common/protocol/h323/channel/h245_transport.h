@@ -41,7 +41,7 @@ public:
     // ---- Finding each other
 
     void listen();
-    uint16_t listen_port() const;                // 0 when it doesn't listen any more
+    uint16_t announce_port();                    // 0 when it doesn't listen any more
     bool connect(const transport_address& peer); // false: there is a connection already
     void use_tunnel();                           // from then on it has no connection
     bool can_go_up() const { return !up_ && !closing_ && (tunneled_ || connected_); }
@@ -94,6 +94,7 @@ private:
 
     serial_ptr<socket_provider> provider_; // the call may be gone before the sockets
     serial_ref listener_, connection_;
+    bool announced_ = false; // until then only a port scan finds the listener
     bool listen_cancelled_ = false;
     bool accepted_ = false; // it wasn't this side that connected
     bool connected_ = false;

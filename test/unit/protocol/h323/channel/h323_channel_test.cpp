@@ -257,6 +257,23 @@ TEST(h323_channel, takes_one_connection_and_closes_it_at_a_frame_without_a_body)
     }
 }
 
+// Who came first would keep the peer out.
+TEST(h323_channel, lets_nobody_in_before_it_has_told_its_port) {
+    channel_rig rig;
+    leg &end = rig.add(), &phone = rig.add();
+    end.settings = phone.settings = slow_and_tcp;
+    rig.wire(end, phone);
+    end.order(leg::setup, {rig.own_media(), channels_command::proposal});
+    serial_queue_run();
+    memory_peer stranger(rig.add().host());
+    for (uint16_t port = 32768; port < 32800 && !stranger.connected(); ++port)
+        stranger.connect({end.host().addr(), port});
+    phone.order(leg::connect, {rig.own_media(), channels_command::select});
+    serial_queue_run();
+    EXPECT_FALSE(stranger.connected());
+    EXPECT_EQ(end.sends_to(), phone.receives_at());
+}
+
 // Phones say only in their answer that they tunnel H.245. Until then a port scan may find its port,
 // or it may have begun to connect to theirs.
 TEST(h323_channel, ends_its_connection_when_the_peer_tunnels) {
@@ -272,6 +289,7 @@ TEST(h323_channel, ends_its_connection_when_the_peer_tunnels) {
         serial_queue_run();
         memory_peer stranger(rig.add().host()), listener(phone.host());
         if (port_is != found::no) {
+            end.channel->local_channels({}); // an INFORMATION tells its port
             for (uint16_t port = 32768; !stranger.connected(); ++port)
                 stranger.connect({end.host().addr(), port});
             if (port_is == found::by_who_leaves)
