@@ -193,6 +193,21 @@ bool sip_call_route::take_redirect() {
     return redirects_ < most && ++redirects_;
 }
 
+bool sip_call_route::await_redirect(const sip_target_uri& target) {
+    if (kind_ == sip_route_kind::registered_client || !target.has_host() || !look_up(target))
+        return false;
+    redirected_to_ = target.host;
+    return true;
+}
+
+bool sip_call_route::has_redirect_to(str::view host) {
+    return redirected_to_ == host && drop_redirect();
+}
+
+bool sip_call_route::drop_redirect() {
+    return !std::exchange(redirected_to_, {}).empty();
+}
+
 // ---- The requests of the dialog
 
 static const char* routing_name(sip_routing routing) {

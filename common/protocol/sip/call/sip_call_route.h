@@ -41,6 +41,11 @@ public:
     bool turn_to_fallback();
     bool take_redirect(); // three are followed
 
+    // The host that a redirect names is looked up before the next INVITE. False: nobody can.
+    bool await_redirect(const sip_target_uri& target);
+    bool has_redirect_to(str::view host); // no longer after that
+    bool drop_redirect();                 // false: there was none
+
     // ---- The requests of its dialog
 
     void follow(const SIPMessage& message, const sip_transaction& came_by); // that sets it up
@@ -71,6 +76,7 @@ private:
     unsigned redirects_ = 0;
     text awaited_aor_;        // of the endpoint whose host is being looked up
     uint16_t named_port_ = 0; // with the host that is being looked up
+    text redirected_to_;      // that host, while no INVITE is out
 };
 
 } // namespace tarv_os

@@ -122,10 +122,13 @@ void sip_call::dns_result(const dns_event_query_result& answer,
                           const sip_dns_query_context& query) {
     note("sip_call::dns_result() result=%u request_num=%u ...", answer.result, query.request_num);
     const std::optional<sip_socket_addr> found = route.take_answer(answer, query);
-    if (found && pending_setup_)
-        resume_setup(*found, query.name);
-    else if (found)
-        route.turn_to(*found, query.name);
+    if (!found)
+        return;
+    if (pending_setup_)
+        return resume_setup(*found, query.name);
+    route.turn_to(*found, query.name);
+    if (route.has_redirect_to(query.name) && !invites.sent())
+        invites.send_new();
 }
 
 } // namespace tarv_os

@@ -53,7 +53,8 @@ static std::optional<uint16_t> port_in_context(std::string_view context) {
     return static_cast<uint16_t>(sip_parse_number(context.substr(colon + 1)).value_or(0));
 }
 
-static void turn_towards(sip_call& call, const SIP_URI& target) {
+// False while the address is being looked up.
+static bool turn_towards(sip_call& call, const SIP_URI& target) {
     sip_client& client = *call.client();
     sip_socket_addr to{target.get_host_addr(), target.get_port(call.provider.default_port())};
     text host_name;
@@ -64,6 +65,8 @@ static void turn_towards(sip_call& call, const SIP_URI& target) {
         host_name = target.host;
         if (const auto* known = sip_host_cache::instance().find_addr(target.host))
             to.addr = known->addr;
+        else if (call.route.await_redirect({.host = target.host, .port = target.get_port(0)}))
+            return false;
     }
 
     if (ip_addr_is_any(to.addr))
@@ -72,6 +75,7 @@ static void turn_towards(sip_call& call, const SIP_URI& target) {
         debug::printf("SIP: Not accepting redirect from registered client.");
     else
         client.set_addr_port(to, host_name);
+    return true;
 }
 
 // False when the response names nobody.
@@ -91,10 +95,11 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
         client.calls.unbind(call);
     } else {
         call.dialog.set_target(sip_get_uri_with_params(contact.address));
-        turn_towards(call, target);
+        const bool ready = turn_towards(call, target);
         client.note("sip_client::recv_reject(%s.%u) redirected to %s ...", client.name(),
                     client.level(), call.dialog.target());
-        call.invites.send_new();
+        if (ready)
+            call.invites.send_new();
     }
     return true;
 }

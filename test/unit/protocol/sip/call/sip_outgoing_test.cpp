@@ -160,7 +160,6 @@ TEST(sip_outgoing, redirects_are_followed) {
     } cases[] = {
         {302, "<sip:100@10.0.0.10:5070?x=y>", "sip:100@10.0.0.10:5070", {second_address, 5070}},
         {301, "<sip:7@10.0.0.10>", "sip:7@10.0.0.10", {second_address, 5060}, "/no-app-rerouting"},
-        {305, "<sip:100@unknown:5070>", "sip:100@unknown:5070", {first_address, 5060}},
         {302,
          "<sip:100@h;maddr=10.0.0.10;phone-context=a@b:5080>",
          "sip:100@h;maddr=10.0.0.10;phone-context=a@b:5080",
@@ -179,6 +178,36 @@ TEST(sip_outgoing, redirects_are_followed) {
         EXPECT_EQ(rig.last("INVITE").line(), lib_string("INVITE %s SIP/2.0", each.uri));
         EXPECT_EQ(rig.last("INVITE").to, each.to);
         EXPECT_EQ(app.heard_to_the_end(), "");
+    }
+}
+
+TEST(sip_outgoing, a_redirect_to_a_name_waits_for_its_address) {
+    const struct {
+        const char* host;
+        bool released = false;
+        ip_addr address;
+        sip_socket_addr to;
+    } cases[] = {{"known.example", false, second_address, {second_address, 5070}},
+                 {"unknown.example", false, {}, {first_address, 5060}},
+                 {"late.example", true, second_address}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.host);
+        outgoing_rig rig;
+        app_call& app = rig.call_out();
+        rig.redirect(302, lib_string("<sip:100@%s:5070>", each.host));
+        EXPECT_EQ(rig.sent(), "ACK");
+        if (each.released)
+            app.tell(sig_event_rel{});
+        rig.dns.answer(dns_result::nxdomain); // there is no record for its SIP servers
+        if (ip_addr_is_any(each.address))
+            rig.dns.answer(dns_result::nxdomain);
+        else
+            rig.dns.answer(dns_a{each.address});
+        EXPECT_EQ(rig.sent(), each.released ? "" : "INVITE");
+        EXPECT_EQ(app.heard_to_the_end(), each.released ? "SIG_REL" : "");
+        if (!each.released) {
+            EXPECT_EQ(rig.last("INVITE").to, each.to);
+        }
     }
 }
 
