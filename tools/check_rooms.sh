@@ -32,6 +32,7 @@ layers='
 lib            . asn1 crypto codec document
 media          . sdp ice sctp t38 rtp fax t30 endpoint webfax
 relay          config interface routing media+call+service admin .
+pbx            record settings phone forms appshare users+directory registrar legs routing watch trunk objects conference mobility admin soap client websocket module
 dect/master    context interface radios+peers handsets trunks handover system_call call feature_codes form admin .
 protocol/h323  . h225 h245 h450 channel provider ras gatekeeper call module
 protocol/http  . servlet post websocket webdav
@@ -45,6 +46,18 @@ exceptions='
 media          fax/ecm_sender.cpp              t30/t30_frame.h
 relay          admin/relay_commands.cpp        relay.h
 relay          config/interface_settings.h     routing/number_mapping.h
+pbx            directory/user_store.cpp        registrar/registrar.h
+pbx            legs/pbx_connector.cpp          watch/service_calls.h
+pbx            legs/pbx_connector_api.cpp      routing/call_flow.h routing/hold.h
+pbx            registrar/own_signaling.cpp     routing/call_router.h
+pbx            registrar/pbx_registration.cpp  admin/admin_request.h
+pbx            routing/call_attempt_reach.cpp  watch/user_completions.h
+pbx            routing/incoming_call.cpp       watch/service_calls.h
+pbx            routing/pickup.cpp              watch/monitors.h
+pbx            settings/pbx_secrets.cpp        registrar/peer_systems.h registrar/registrar.h
+pbx            users/pbx_location_user.h       registrar/peer_systems.h
+pbx            users/pbx_user.cpp              legs/pbx_connector_api.h registrar/phone_provisioning.h registrar/registrar.h routing/wakeup_clock.h watch/user_completions.h
+pbx            users/user_registrations.h      registrar/pbx_registration.h
 dect/master    handsets/dectmaster_ep.cpp      call/master_call_table.h
 dect/master    handsets/handset_locations.cpp  call/master_call_table.h
 dect/master    handsets/master_endpoints.cpp   call/incoming_calls.h

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/os/modular.h"
-#include "common/pbx/module/peer_systems.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/voip/endpoint_addr.h"
 
 namespace tarv_os {

@@ -1,22 +1,30 @@
 // The PBX as its parts, its special objects and its user interfaces see it, and the map of this
 // folder. The PBX only owns its parts and hands them out; include the header of the one you use.
 //
+// The folders, the lowest first. Each includes only those before it, but for a few exceptions that
+// the test "rooms" lists; users/ and directory/ know each other.
+//
 //   record/     what the directory stores of a user, as plain values, and the number filters
+//   settings/   what this PBX was given: its options, the modules it works with, its secrets
+//   phone/      the settings of a user's phone, as a plain value
+//   forms/      what applications show on a phone's display
+//   appshare/   meetings for application sharing, at outside services
+//
 //   users/      the living users, their indexes, the number plan, locations and groups
-//   module/     the module "pbx": options, start and stop, the directory, master and standby
-//   registrar/  the VoIP interfaces, and who may register on them
+//   directory/  where their records are stored, and its copies at other PBXs
+//   registrar/  the VoIP interfaces, who may register on them, and the other PBXs
 //   legs/       call legs (pbx_connector_api.h) and their intercepts
 //   routing/    where a call goes: diversions, forks, transfer, park, pickup, wake-up calls
-//   watch/      presence, dialog monitors, call completion, instant messages, and the rights for it
+//   watch/      monitors of presence and calls, call completion, and instant messages
+//
 //   trunk/      the object for a line to another network
-//   appshare/   meetings for application sharing, at outside services
 //   objects/    booleans, group indications, and the binding of further protocol stacks
 //   conference/ rooms that callers dial into, and their calls to the MCUs
 //   mobility/   mobile phones that ring beside a user's phones, and steer calls by their keys
-//   client/, soap/, websocket/   for clients, applications and browsers; front_end.h is for all
-//   phone/      the settings of a user's phone, as a plain value
-//   forms/      what applications show on a phone's display
-//   admin/      the administrators' commands and pages, listings, passwords, import and export
+//
+//   admin/      the administrators' commands and pages, listings, import and export
+//   soap/, client/, websocket/   for applications, clients and browsers; front_end.h is for all
+//   module/     the module "pbx", which owns all others: its options, its start and its stop
 //
 // A user's record changes only by being replaced: a change is written to the directory
 // (user_store), and what the directory then holds is applied (pbx_user::update).

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/lib/document/xml_body.h"
-#include "common/pbx/module/user_store.h"
+#include "common/pbx/directory/user_store.h"
 
 namespace tarv_os {
 

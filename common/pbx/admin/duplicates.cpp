@@ -1,6 +1,6 @@
 #include "common/pbx/admin/duplicates.h"
 
-#include "common/pbx/module/user_store.h"
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"

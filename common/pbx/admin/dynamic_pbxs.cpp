@@ -3,11 +3,11 @@
 #include "common/os/modular.h"
 #include "common/os/vars.h"
 #include "common/pbx/admin/admin_session.h"
-#include "common/pbx/module/dyn_instances.h"
-#include "common/pbx/module/pbx_settings.h"
-#include "common/pbx/module/user_store.h"
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
+#include "common/pbx/settings/dyn_instances.h"
+#include "common/pbx/settings/pbx_settings.h"
 
 namespace tarv_os {
 

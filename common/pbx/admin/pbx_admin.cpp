@@ -2,9 +2,9 @@
 
 #include "common/pbx/admin/dynamic_pbxs.h"
 #include "common/pbx/front_end.h"
-#include "common/pbx/module/pbx_links.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_links.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
 

@@ -1,18 +1,18 @@
 #include "common/pbx/admin/user_element.h"
 
 #include "common/pbx/admin/listings.h"
-#include "common/pbx/module/user_store.h"
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_object.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
 #include "common/pbx/users/user_templates.h"
-#include "common/pbx/watch/user_presence.h"
-#include "common/pbx/watch/user_watchers.h"
+#include "common/pbx/users/user_watchers.h"
 
 namespace tarv_os {
 

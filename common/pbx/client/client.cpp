@@ -4,9 +4,9 @@
 #include "common/os/kernel.h"
 #include "common/os/log_events.h"
 #include "common/pbx/client/client_session.h"
-#include "common/pbx/module/pbx_links.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_links.h"
+#include "common/pbx/settings/pbx_settings.h"
 
 namespace tarv_os {
 

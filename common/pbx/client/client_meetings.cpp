@@ -4,8 +4,8 @@
 #include "common/pbx/appshare/static_meeting_client.h"
 #include "common/pbx/appshare/webex_client.h"
 #include "common/pbx/client/client.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_settings.h"
 
 namespace tarv_os {
 

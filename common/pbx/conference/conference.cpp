@@ -17,7 +17,7 @@
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/registrar/pbx_registration.h"
 #include "common/pbx/users/user_calls.h"
-#include "common/pbx/watch/user_presence.h"
+#include "common/pbx/users/user_presence.h"
 
 namespace tarv_os {
 

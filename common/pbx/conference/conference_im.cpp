@@ -2,8 +2,8 @@
 
 #include "common/pbx/conference/conference_trace.h"
 #include "common/pbx/record/record_xml.h"
+#include "common/pbx/users/user_im.h"
 #include "common/pbx/watch/pbx_im_session.h"
-#include "common/pbx/watch/user_im.h"
 
 namespace tarv_os {
 

@@ -2,8 +2,8 @@
 
 #include "common/os/log_events.h"
 #include "common/pbx/legs/leg_table.h"
-#include "common/pbx/module/pbx_links.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_links.h"
 #include "common/pbx/watch/service_calls.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/ph_event.h"

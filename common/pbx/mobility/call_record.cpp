@@ -3,8 +3,8 @@
 #include "common/os/log_events.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
-#include "common/pbx/module/pbx_links.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_links.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/fty/fty_transfer.h"
 

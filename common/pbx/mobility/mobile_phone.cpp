@@ -1,9 +1,9 @@
 #include "common/pbx/mobility/mobile_phone.h"
 
 #include "common/pbx/legs/leg_table.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_flow.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
 #include "common/voip/ph_event.h"

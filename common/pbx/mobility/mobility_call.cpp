@@ -3,9 +3,9 @@
 
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/mobility/mobility.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {

@@ -3,12 +3,12 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/mobility/mobile_phone.h"
 #include "common/pbx/mobility/mobility_legs.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {

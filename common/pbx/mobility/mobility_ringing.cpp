@@ -2,12 +2,12 @@
 #include "common/os/kernel.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/mobility/mobility.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/joining.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
-#include "common/pbx/watch/user_presence.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {

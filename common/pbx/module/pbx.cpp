@@ -5,12 +5,12 @@
 #include "common/os/vars.h"
 #include "common/pbx/admin/admin_commands.h"
 #include "common/pbx/admin/phonebook.h"
+#include "common/pbx/directory/pbx_replication.h"
 #include "common/pbx/front_end.h"
-#include "common/pbx/module/pbx_replication.h"
-#include "common/pbx/module/pbx_soap_methods.h"
+#include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/soap/pbx_soap_session.h"
 #include "common/pbx/users/pbx_user.h"
-#include "common/pbx/watch/user_watchers.h"
+#include "common/pbx/users/user_watchers.h"
 
 namespace tarv_os {
 

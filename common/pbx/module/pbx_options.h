@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/os/config.h"
-#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/settings/pbx_settings.h"
 
 #include <functional>
 

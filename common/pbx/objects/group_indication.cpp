@@ -2,9 +2,9 @@
 // media to each phone that lasts for as long as there is something to show.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_router.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"

@@ -1,5 +1,5 @@
 // What endpoints ask of the registrar, by way of the gatekeeper of their interface.
-#include "common/pbx/module/user_store.h"
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/admission.h"
 #include "common/pbx/registrar/phone_provisioning.h"

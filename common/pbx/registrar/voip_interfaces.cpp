@@ -1,8 +1,8 @@
 #include "common/pbx/registrar/voip_interfaces.h"
 
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/registrar.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/voip/voip_options.h"
 
 namespace tarv_os {

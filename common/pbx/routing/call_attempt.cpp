@@ -2,12 +2,12 @@
 #include "common/pbx/routing/call_attempt.h"
 
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/module/pbx_settings.h"
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/joining.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/voip/fty_event.h"
 

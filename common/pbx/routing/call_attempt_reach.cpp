@@ -1,8 +1,8 @@
 // The way from a number to the endpoints that ring: number plan, objects, diversions and forks.
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/record/pbx_filter.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_mobility_api.h"

@@ -1,8 +1,8 @@
 #include "common/pbx/routing/call_flow.h"
 
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/endpoint_requests.h"
 #include "common/pbx/routing/hold.h"

@@ -1,11 +1,11 @@
 #include "common/pbx/routing/call_router.h"
 
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/module/pbx_links.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/tone.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/settings/pbx_links.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_table.h"
 #include "common/voip/fty/fty_hold.h"

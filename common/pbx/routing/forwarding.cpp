@@ -1,7 +1,7 @@
 #include "common/pbx/routing/forwarding.h"
 
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/users/pbx_bool.h"
 

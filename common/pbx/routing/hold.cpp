@@ -1,10 +1,10 @@
 #include "common/pbx/routing/hold.h"
 
 #include "common/pbx/legs/pbx_connector_api.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/tone.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"

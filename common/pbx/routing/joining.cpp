@@ -2,13 +2,13 @@
 
 #include "common/os/log_events.h"
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/module/pbx_links.h"
-#include "common/pbx/module/pbx_settings.h"
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/pbx_transfering.h"
+#include "common/pbx/settings/pbx_links.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/voip/fty_event.h"
 

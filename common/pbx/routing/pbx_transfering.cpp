@@ -2,11 +2,11 @@
 
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/transfer.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/voip/fty_event.h"
 

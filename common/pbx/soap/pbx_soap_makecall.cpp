@@ -2,11 +2,11 @@
 
 #include "common/pbx/front_end.h"
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/module/pbx_soap_methods.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/pbx_registration.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
+#include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/voip/fty_event.h"

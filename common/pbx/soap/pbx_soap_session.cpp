@@ -1,9 +1,9 @@
 #include "common/pbx/soap/pbx_soap_session.h"
 
 #include "common/os/kernel.h"
-#include "common/pbx/module/pbx_settings.h"
-#include "common/pbx/module/pbx_soap_methods.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_settings.h"
+#include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/soap/pbx_soap_user.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/user_table.h"

@@ -1,10 +1,10 @@
 // The methods by which an application steers calls.
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/module/pbx_soap_methods.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/soap/pbx_soap_makecall.h"
+#include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/voip/fty_event.h"

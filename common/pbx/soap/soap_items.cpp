@@ -1,15 +1,15 @@
 #include "common/pbx/soap/soap_items.h"
 
 #include "common/pbx/legs/pbx_connector_api.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_object.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_registrations.h"
-#include "common/pbx/watch/user_presence.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {

@@ -1,17 +1,17 @@
 // The methods by which an application asks about users, sets their presence and sends messages.
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/module/pbx_soap_methods.h"
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_router.h"
+#include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/soap/pbx_soap_user.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_identity.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
-#include "common/pbx/watch/user_presence.h"
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {

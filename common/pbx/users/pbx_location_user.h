@@ -1,9 +1,9 @@
 // Objects of the type "loc": a node of the number plan, and the PBX that serves a location.
 #pragma once
 
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_observers.h"
 #include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/users/pbx_location.h"
 
 namespace tarv_os {

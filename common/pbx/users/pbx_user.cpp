@@ -1,7 +1,7 @@
 #include "common/pbx/users/pbx_user.h"
 
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/legs/pbx_connector_api.h"
-#include "common/pbx/module/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/phone_provisioning.h"
 #include "common/pbx/registrar/registrar.h"
@@ -10,15 +10,15 @@
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_forks.h"
 #include "common/pbx/users/user_identity.h"
+#include "common/pbx/users/user_im.h"
 #include "common/pbx/users/user_object.h"
 #include "common/pbx/users/user_places.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_profiles.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_templates.h"
+#include "common/pbx/users/user_watchers.h"
 #include "common/pbx/watch/user_completions.h"
-#include "common/pbx/watch/user_im.h"
-#include "common/pbx/watch/user_presence.h"
-#include "common/pbx/watch/user_watchers.h"
 
 namespace tarv_os {
 

@@ -1,8 +1,8 @@
 #include "common/pbx/users/user_identity.h"
 
 #include "common/lib/str.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
 
 namespace tarv_os {

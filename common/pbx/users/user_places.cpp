@@ -1,7 +1,7 @@
 #include "common/pbx/users/user_places.h"
 
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_location.h"
 #include "common/pbx/users/pbx_user.h"

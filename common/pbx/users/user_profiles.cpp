@@ -1,7 +1,7 @@
 #include "common/pbx/users/user_profiles.h"
 
 #include "common/lib/document/xml_body.h"
-#include "common/pbx/module/user_store.h"
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/users/pbx_user.h"
 

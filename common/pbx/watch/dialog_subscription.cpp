@@ -1,8 +1,8 @@
 // Shows a subscriber the calls of his target as group indications (H.450.5), cut down to his
 // rights.
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/watch/subscription.h"
 #include "common/voip/fty/fty_hold.h"

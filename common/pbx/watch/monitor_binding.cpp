@@ -2,12 +2,12 @@
 
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
-#include "common/pbx/module/pbx_settings.h"
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/call_router.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/user_identity.h"
 

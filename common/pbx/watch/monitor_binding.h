@@ -5,8 +5,8 @@
 #include "common/pbx/pbx_timer.h"
 #include "common/pbx/users/pbx_group.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_watchers.h"
 #include "common/pbx/watch/monitors.h"
-#include "common/pbx/watch/user_watchers.h"
 
 namespace tarv_os {
 

@@ -1,11 +1,12 @@
 // What a user watches of another or of a group, and the map of this folder.
 //
-//   user_presence.h    how a user can be reached
-//   user_watchers.h    who may see how much of him
 //   monitor_binding.h  how a monitor finds its target, here or at another PBX
 //   service_calls.h    the same for phones, which ask by a call; subscription.h keeps such a call
 //   user_completions.h who waits until a user can be called again
-//   pbx_im_session.h   chats; user_im.h for who takes them
+//   pbx_im_session.h   chats
+//
+// What there is to see of a user, and who may see it, stands in users/: user_presence.h and
+// user_watchers.h.
 #pragma once
 
 #include "common/pbx/pbx_observers.h"

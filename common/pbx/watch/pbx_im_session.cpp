@@ -4,14 +4,14 @@
 #include "common/os/debug.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
-#include "common/pbx/watch/user_im.h"
+#include "common/pbx/users/user_im.h"
 
 namespace tarv_os {
 

@@ -1,5 +1,5 @@
+#include "common/pbx/users/user_presence.h"
 #include "common/pbx/watch/monitor_binding.h"
-#include "common/pbx/watch/user_presence.h"
 
 namespace tarv_os {
 namespace {

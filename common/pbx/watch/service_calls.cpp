@@ -1,12 +1,12 @@
 #include "common/pbx/watch/service_calls.h"
 
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/pbx/watch/pbx_im_session.h"
 #include "common/pbx/watch/subscription.h"
-#include "common/pbx/watch/user_presence.h"
 
 namespace tarv_os {
 

@@ -1,9 +1,9 @@
 #include "common/pbx/watch/subscription.h"
 
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/module/pbx_settings.h"
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/voip/signaling.h"
 
 namespace tarv_os {

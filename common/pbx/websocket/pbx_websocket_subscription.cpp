@@ -3,7 +3,7 @@
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "common/pbx/record/user_parts.h"
-#include "common/pbx/watch/user_presence.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/pbx/websocket/pbx_websocket_session.h"
 
 namespace tarv_os {

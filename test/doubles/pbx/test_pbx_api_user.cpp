@@ -3,9 +3,9 @@
 #include "common/os/modular.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
-#include "common/pbx/watch/user_presence.h"
 #include "test/doubles/pbx/test_pbx_observers.h"
 #include "test/values.h"
 

@@ -1,7 +1,7 @@
 // The doubles that exchange instant messages.
 #include "common/os/debug.h"
+#include "common/pbx/users/user_im.h"
 #include "common/pbx/watch/pbx_im_session.h"
-#include "common/pbx/watch/user_im.h"
 #include "test/doubles/pbx/test_pbx_observers.h"
 #include "test/values.h"
 

@@ -1,13 +1,13 @@
 // Users as the directory has them, and the numbers by which they are reached.
-#include "common/pbx/module/user_store.h"
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/pbx_bool.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_object.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_profiles.h"
 #include "common/pbx/users/user_table.h"
-#include "common/pbx/watch/user_presence.h"
 #include "test/unit/rig/pbx_rig.h"
 
 #include <gtest/gtest.h>

@@ -2,11 +2,11 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_im.h"
+#include "common/pbx/users/user_presence.h"
+#include "common/pbx/users/user_watchers.h"
 #include "common/pbx/watch/monitors.h"
 #include "common/pbx/watch/pbx_im_session.h"
-#include "common/pbx/watch/user_im.h"
-#include "common/pbx/watch/user_presence.h"
-#include "common/pbx/watch/user_watchers.h"
 #include "test/unit/rig/pbx_rig.h"
 
 #include <gtest/gtest.h>

@@ -2,7 +2,7 @@
 
 #include "common/pbx/admin/object_change.h"
 #include "common/pbx/admin/user_element.h"
-#include "common/pbx/module/user_store.h"
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/record/record_xml.h"

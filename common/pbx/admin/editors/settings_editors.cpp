@@ -4,7 +4,7 @@
 #include "common/pbx/admin/admin_session.h"
 #include "common/pbx/admin/editors/form_options.h"
 #include "common/pbx/admin/listings.h"
-#include "common/pbx/module/pbx_kerberos.h"
+#include "common/pbx/admin/pbx_kerberos.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 

@@ -3,9 +3,9 @@
 #include "common/os/log_events.h"
 #include "common/pbx/admin/transfer/table_rows.h"
 #include "common/pbx/admin/transfer/xml_element_stream.h"
-#include "common/pbx/module/pbx_links.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
+#include "common/pbx/settings/pbx_links.h"
 
 namespace tarv_os {
 

@@ -1,10 +1,10 @@
 #include "common/pbx/admin/transfer/table_rows.h"
 
 #include "common/pbx/admin/user_element.h"
-#include "common/pbx/module/pbx_settings.h"
-#include "common/pbx/module/user_store.h"
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
+#include "common/pbx/settings/pbx_settings.h"
 
 namespace tarv_os {
 

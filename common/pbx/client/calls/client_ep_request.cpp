@@ -5,7 +5,7 @@
 #include "common/pbx/client/client.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/users/pbx_user.h"
-#include "common/pbx/watch/user_presence.h"
+#include "common/pbx/users/user_presence.h"
 
 namespace tarv_os {
 

@@ -4,9 +4,9 @@
 #include "common/pbx/client/chat/client_im_meeting.h"
 #include "common/pbx/client/client.h"
 #include "common/pbx/client/client_session.h"
-#include "common/pbx/module/pbx_links.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_links.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"
 

@@ -3,7 +3,7 @@
 #include "common/pbx/client/chat/client_im_session.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/users/pbx_user.h"
-#include "common/pbx/watch/user_im.h"
+#include "common/pbx/users/user_im.h"
 
 namespace tarv_os {
 

@@ -3,12 +3,12 @@
 #include "common/pbx/admin/object_change.h"
 #include "common/pbx/client/client_options.h"
 #include "common/pbx/client/client_session.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_templates.h"
-#include "common/pbx/watch/user_watchers.h"
+#include "common/pbx/users/user_watchers.h"
 
 namespace tarv_os {
 namespace {

@@ -4,7 +4,7 @@
 #include "common/pbx/admin/object_change.h"
 #include "common/pbx/client/client_options.h"
 #include "common/pbx/client/client_session.h"
-#include "common/pbx/module/user_store.h"
+#include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/users/pbx_user.h"

@@ -6,8 +6,8 @@
 #include "common/lib/document/xml_body.h"
 #include "common/os/vars.h"
 #include "common/pbx/client/client_session.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
 
 namespace tarv_os {

@@ -10,7 +10,7 @@
 #include "common/pbx/users/user_forks.h"
 #include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_registrations.h"
-#include "common/pbx/watch/user_watchers.h"
+#include "common/pbx/users/user_watchers.h"
 
 namespace tarv_os {
 

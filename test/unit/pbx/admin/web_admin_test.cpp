@@ -1,6 +1,6 @@
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_forks.h"
 #include "common/pbx/users/user_table.h"

@@ -1,8 +1,8 @@
 // A mobile phone as a device of its user.
 #include "common/os/log_events.h"
 #include "common/pbx/mobility/mobility.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/record/record_xml.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "test/unit/pbx/calls/office.h"
 
 #include <random>

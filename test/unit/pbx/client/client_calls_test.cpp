@@ -3,7 +3,7 @@
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
-#include "common/pbx/watch/user_presence.h"
+#include "common/pbx/users/user_presence.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/ras_event.h"
 #include "test/unit/pbx/client/client_exchange.h"

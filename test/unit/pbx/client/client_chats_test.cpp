@@ -3,10 +3,10 @@
 #include "common/os/vars.h"
 #include "common/pbx/client/calls/client_calls.h"
 #include "common/pbx/legs/facility_list.h"
-#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_im.h"
 #include "common/pbx/watch/pbx_im_session.h"
-#include "common/pbx/watch/user_im.h"
 #include "test/unit/pbx/client/client_exchange.h"
 
 namespace tarv_os {

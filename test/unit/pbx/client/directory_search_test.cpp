@@ -1,6 +1,6 @@
 #include "common/pbx/client/directory/pbx_client_ldap_config.h"
-#include "common/pbx/module/pbx_links.h"
 #include "common/pbx/phone/phone_settings.h"
+#include "common/pbx/settings/pbx_links.h"
 #include "common/protocol/ldap/ldap_event.h"
 #include "common/voip/fty_event.h"
 #include "test/unit/rig/client_rig.h"

@@ -1,7 +1,7 @@
 // What a group's member is told of the calls of the others.
-#include "common/pbx/module/dyn_instances.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/routing/pickup.h"
+#include "common/pbx/settings/dyn_instances.h"
 #include "test/unit/pbx/calls/office.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 #include "test/unit/rig/memory/memory_network.h"

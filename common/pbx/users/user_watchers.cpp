@@ -1,8 +1,8 @@
-#include "common/pbx/watch/user_watchers.h"
+#include "common/pbx/users/user_watchers.h"
 
 #include "common/lib/str.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"

@@ -1,4 +1,4 @@
-#include "common/pbx/module/pbx_settings.h"
+#include "common/pbx/settings/pbx_settings.h"
 
 #include "common/lib/str.h"
 

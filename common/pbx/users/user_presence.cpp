@@ -1,10 +1,10 @@
-#include "common/pbx/watch/user_presence.h"
+#include "common/pbx/users/user_presence.h"
 
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_im.h"
 #include "common/pbx/users/user_registrations.h"
-#include "common/pbx/watch/user_im.h"
 
 namespace tarv_os {
 

@@ -1,4 +1,4 @@
-#include "common/pbx/watch/user_im.h"
+#include "common/pbx/users/user_im.h"
 
 #include "common/pbx/users/pbx_user.h"
 

@@ -1,10 +1,10 @@
-#include "common/pbx/module/pbx_replication.h"
+#include "common/pbx/directory/pbx_replication.h"
 
 #include "common/os/modular.h"
-#include "common/pbx/admin/pbx_secrets.h"
-#include "common/pbx/module/pbx_links.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_links.h"
+#include "common/pbx/settings/pbx_secrets.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 
 namespace tarv_os {

@@ -1,4 +1,4 @@
-#include "common/pbx/module/pbx_links.h"
+#include "common/pbx/settings/pbx_links.h"
 
 #include "common/protocol/inet/socket.h"
 

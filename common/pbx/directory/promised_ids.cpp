@@ -1,8 +1,8 @@
-#include "common/pbx/module/promised_ids.h"
+#include "common/pbx/directory/promised_ids.h"
 
 #include "common/lib/str.h"
-#include "common/pbx/module/pbx_settings.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/voip/endpoint_addr.h"
 

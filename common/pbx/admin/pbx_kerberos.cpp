@@ -1,8 +1,8 @@
-#include "common/pbx/module/pbx_kerberos.h"
+#include "common/pbx/admin/pbx_kerberos.h"
 
 #include "common/lib/str.h"
-#include "common/pbx/module/pbx_links.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/settings/pbx_links.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 
 namespace tarv_os {

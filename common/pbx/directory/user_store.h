@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/os/serial_ptr.h"
-#include "common/pbx/module/promised_ids.h"
+#include "common/pbx/directory/promised_ids.h"
 #include "common/pbx/pbx_receiver.h"
 #include "common/pbx/record/admin_record.h"
 #include "common/pbx/record/user_record.h"

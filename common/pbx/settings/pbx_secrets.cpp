@@ -1,12 +1,12 @@
-#include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/settings/pbx_secrets.h"
 
 #include "common/lib/crypto/hmac.h"
 #include "common/os/modular.h"
 #include "common/os/sealed_password.h"
-#include "common/pbx/module/pbx_links.h"
-#include "common/pbx/module/peer_systems.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/registrar/registrar.h"
+#include "common/pbx/settings/pbx_links.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 
 namespace tarv_os {

@@ -1,4 +1,4 @@
-#include "common/pbx/module/dyn_instances.h"
+#include "common/pbx/settings/dyn_instances.h"
 
 #include "common/lib/str.h"
 
