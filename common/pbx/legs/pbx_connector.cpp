@@ -3,8 +3,8 @@
 #include "common/os/log_events.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/settings/pbx_links.h"
-#include "common/pbx/watch/service_calls.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/voip_options.h"
@@ -45,6 +45,16 @@ void pbx_connector::send(event e) {
         stack_.send(std::move(e));
     else if (release_sent_) // it has gone with its stack, and answers nothing
         end();
+}
+
+void drop_watcher_claims(const pbx_connector_api& from, std::vector<event>& facilities) {
+    if (from.user() && from.pbx().peers().is_pbx(*from.user()))
+        return;
+    std::erase_if(facilities, [first = facilities.data()](const event& each) {
+        return each.is<fty_event_monitor_group>() ||
+               (&each != first &&
+                each.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe>());
+    });
 }
 
 void pbx_connector::on_event(serial* sender, event& e) {

@@ -4,7 +4,6 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_flow.h"
-#include "common/pbx/routing/hold.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/signaling.h"
 
@@ -91,17 +90,6 @@ void pbx_connector_api::media_peer_xmit(event e) {
 void pbx_connector_api::receive_dtmf(char digit) {
     event key = ph_event_dtmf{.digit = digit};
     media_.pass_on(key);
-}
-
-// ---- Requests
-
-void pbx_connector_api::hold_request() {
-    if (hold(*this))
-        media_.pause();
-}
-
-void pbx_connector_api::retrieve_request() {
-    retrieve(*this);
 }
 
 } // namespace tarv_os

@@ -113,7 +113,7 @@ public:
     virtual void receive_dtmf(char digit); // as if from its endpoint, past the intercepts
     virtual const sig_event_media_info* media_info() const { return nullptr; }
 
-    // ---- What an application asks on behalf of the party at its endpoint
+    // ---- What an application asks on behalf of the party at its endpoint (routing/hold.cpp)
 
     virtual void hold_request();
     virtual void retrieve_request();

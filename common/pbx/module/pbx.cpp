@@ -121,6 +121,11 @@ void pbx::apply_runtime_settings() {
     log_to(options_.log_soap() ? links_.log.get() : nullptr);
 }
 
+void pbx::password_changed() {
+    peers_.secrets_changed();
+    registrar_.verify_admin_devices();
+}
+
 void pbx::report_obsolete_pickup(bool configured) {
     constexpr uint32_t code = 0x20002;
     if (configured)

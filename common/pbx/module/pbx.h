@@ -76,13 +76,14 @@ private:
     void take_settings(pbx_settings next);
     void take_dynamic_options();
     void apply_runtime_settings();
+    void password_changed();
     void report_obsolete_pickup(bool configured);
 
     pbx_receivers receivers_;
     pbx_links links_;
     pbx_settings settings_;
     pbx_options options_{*this, [this] { take_dynamic_options(); }};
-    pbx_secrets secrets_{*this};
+    pbx_secrets secrets_{*this, [this] { password_changed(); }};
     dyn_instances instances_;
     pbx_lifecycle lifecycle_{*this};
     bool pickup_alarm_ = false;

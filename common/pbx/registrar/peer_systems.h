@@ -2,8 +2,8 @@
 // that serve the users of other locations.
 #pragma once
 
-#include "common/lib/ip_addr.h"
 #include "common/os/memory.h"
+#include "common/pbx/users/pbx_address.h"
 
 #include <functional>
 #include <memory>
@@ -15,14 +15,6 @@ class user_signaling;
 class pbx_api;
 class pbx_replication;
 class pbx_user;
-
-// Where a PBX is reached by HTTP. Ports and path are what a slave has told; else 0 and empty.
-struct pbx_address {
-    ip_addr addr; // unspecified: nobody knows
-    uint16_t http_port = 0;
-    uint16_t https_port = 0;
-    std::string path;
-};
 
 std::string standby_name(std::string_view location); // under which its standby PBX registers
 

@@ -40,6 +40,15 @@ void retrieve(pbx_connector_api& leg) {
         leg.media().join_unpause(*peer);
 }
 
+void pbx_connector_api::hold_request() {
+    if (hold(*this))
+        media_.pause();
+}
+
+void pbx_connector_api::retrieve_request() {
+    retrieve(*this);
+}
+
 // From a source that has registered for it, from the one that the options name, or from the box.
 static route_result call_music(pbx_connector_api& caller) {
     pbx_api& pbx = caller.pbx();

@@ -11,7 +11,7 @@
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_calls.h"
-#include "common/pbx/watch/monitors.h"
+#include "common/pbx/users/user_watchers.h"
 #include "common/voip/fty/fty_hold.h"
 
 namespace tarv_os {
@@ -104,7 +104,7 @@ pbx_connector_api* find_pickup(pbx_user& user, const pickup_wish& wish) {
     for (pbx_connector_api* leg : pickup_candidates(user, wish))
         if (waits_for_pickup(*leg) &&
             (wish.position == any_position || wish.position == leg->marks().line_index) &&
-            (user.peers().may_pick_up(*leg->user()) || may_see_calls(user, *leg->user())))
+            (user.peers().may_pick_up(*leg->user()) || leg->user()->watchers().may_see_calls(user)))
             return leg;
     return nullptr;
 }

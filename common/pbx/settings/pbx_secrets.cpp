@@ -4,14 +4,13 @@
 #include "common/os/modular.h"
 #include "common/os/sealed_password.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/registrar/peer_systems.h"
-#include "common/pbx/registrar/registrar.h"
 #include "common/pbx/settings/pbx_links.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 
 namespace tarv_os {
 
-pbx_secrets::pbx_secrets(pbx_api& pbx) : pbx_(pbx) {
+pbx_secrets::pbx_secrets(pbx_api& pbx, std::function<void()> changed)
+    : pbx_(pbx), changed_(std::move(changed)) {
     if (!the_vars)
         return;
     read();
@@ -29,7 +28,7 @@ void pbx_secrets::on_notice() {
         return;
     read();
     if (password_)
-        tell_change();
+        changed_();
 }
 
 const char* pbx_secrets::instance_name() const {
@@ -72,7 +71,7 @@ void pbx_secrets::follow(const stored_secrets& stored) {
             forget();
         }
         if (password_ != before)
-            tell_change();
+            changed_();
     }
     kerberos_password_.reset();
     if (key_ && stored.kpwd)
@@ -130,12 +129,7 @@ void pbx_secrets::hold(const secret_block& password, const secret_block& key) {
     }
     pbx_.own_serial().send(pbx_.links().kerberos,
                            kerberos_event_ldap_update_key{.key = key, .present = true});
-    tell_change();
-}
-
-void pbx_secrets::tell_change() const {
-    pbx_.peers().secrets_changed();
-    pbx_.registrations().verify_admin_devices();
+    changed_();
 }
 
 void pbx_secrets::forget() {

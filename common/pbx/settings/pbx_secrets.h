@@ -9,14 +9,17 @@
 #include "common/pbx/record/admin_record.h"
 #include "common/pbx/record/user_record.h"
 
+#include <functional>
+
 namespace tarv_os {
 
 class pbx_api;
 
 class pbx_secrets {
 public:
-    // Of the PBX it needs only what stands for the module.
-    explicit pbx_secrets(pbx_api& pbx);
+    // Of the PBX it needs only what stands for the module, and its links. Tells when the password
+    // has changed.
+    pbx_secrets(pbx_api& pbx, std::function<void()> changed);
 
     // Of the notices that the variables have changed, which come to the module.
     static constexpr context_t notices = 1000;
@@ -50,10 +53,10 @@ private:
     bool open(const stored_secrets& stored, const secret_block& password);
     void hold(const secret_block& password, const secret_block& key);
     void forget();
-    void tell_change() const;
     const char* instance_name() const;
 
     pbx_api& pbx_;
+    const std::function<void()> changed_;
     std::optional<secret_block> key_;
     std::optional<secret_block> password_;
     std::optional<secret_block> kerberos_password_;

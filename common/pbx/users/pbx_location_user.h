@@ -3,7 +3,7 @@
 
 #include "common/pbx/pbx_observers.h"
 #include "common/pbx/pbx_pseudo.h"
-#include "common/pbx/registrar/peer_systems.h"
+#include "common/pbx/users/pbx_address.h"
 #include "common/pbx/users/pbx_location.h"
 
 namespace tarv_os {

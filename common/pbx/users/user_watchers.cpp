@@ -53,6 +53,11 @@ std::optional<uint32_t> user_watchers::evaluate(const watcher_identity& watcher)
     return std::nullopt;
 }
 
+bool user_watchers::may_see_calls(const pbx_user& watcher) const {
+    return evaluate(watcher_identity::of(watcher)).value_or(0) &
+           (pbx_right::dialog | pbx_right::ids);
+}
+
 std::vector<watcher_identity> user_watchers::unallowed() const {
     std::vector<watcher_identity> found;
     std::set<std::u16string_view> names;

@@ -45,6 +45,7 @@ public:
 
     // None for one to whom nothing applies: he is "unallowed", and has no rights.
     std::optional<uint32_t> evaluate(const watcher_identity& watcher) const;
+    bool may_see_calls(const pbx_user& watcher) const;
     std::vector<watcher_identity> unallowed() const; // those that have a name, each once
     void set_allow(const std::string& name, bool group, std::optional<uint32_t> rights); // or none
 

@@ -150,9 +150,4 @@ monitor_handle monitor_dialog(pbx_user& user, pbx_dialog_info& info, sig_party t
     return made;
 }
 
-bool may_see_calls(const pbx_user& watcher, const pbx_user& target) {
-    return target.watchers().evaluate(watcher_identity::of(watcher)).value_or(0) &
-           (pbx_right::dialog | pbx_right::ids);
-}
-
 } // namespace tarv_os

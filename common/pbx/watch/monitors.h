@@ -35,6 +35,4 @@ monitor_handle monitor_dialog(pbx_user& user, pbx_dialog_info& info, sig_party t
 monitor_handle open_gui(pbx_user& user, pbx_gui_info& info, sig_party target);
 void send_gui_command(const monitor_handle& gui, std::string_view command);
 
-bool may_see_calls(const pbx_user& watcher, const pbx_user& target);
-
 } // namespace tarv_os

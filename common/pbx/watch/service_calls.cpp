@@ -2,7 +2,6 @@
 
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
-#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/user_presence.h"
 #include "common/pbx/watch/pbx_im_session.h"
@@ -48,16 +47,6 @@ bool take_service_call(pbx_api&, pbx_connector_api& leg, sig_event_setup& setup,
     else
         return false;
     return true;
-}
-
-void drop_watcher_claims(const pbx_connector_api& from, std::vector<event>& facilities) {
-    if (from.user() && from.pbx().peers().is_pbx(*from.user()))
-        return;
-    std::erase_if(facilities, [first = facilities.data()](const event& each) {
-        return each.is<fty_event_monitor_group>() ||
-               (&each != first &&
-                each.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe>());
-    });
 }
 
 } // namespace tarv_os

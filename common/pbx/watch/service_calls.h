@@ -13,8 +13,4 @@ class pbx_connector_api;
 bool take_service_call(pbx_api& pbx, pbx_connector_api& leg, sig_event_setup& setup,
                        std::vector<event>& facilities);
 
-// Another PBX believes this one about who watches. So what anybody but a PBX says of his groups is
-// taken out, and so is a subscription that hides behind other facilities.
-void drop_watcher_claims(const pbx_connector_api& from, std::vector<event>& facilities);
-
 } // namespace tarv_os
