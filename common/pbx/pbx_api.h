@@ -23,7 +23,7 @@
 //   mobility/   mobile phones that ring beside a user's phones, and steer calls by their keys
 //
 //   admin/      the administrators' commands and pages, listings, import and export
-//   soap/, client/, websocket/   for applications, clients and browsers; front_end.h is for all
+//   soap/, client/, websocket/   for applications, clients and browsers
 //   module/     the module "pbx", which owns all others: its options, its start and its stop
 //
 // A user's record changes only by being replaced: a change is written to the directory

@@ -4,6 +4,7 @@
 #include "common/os/kernel.h"
 #include "common/os/log_events.h"
 #include "common/pbx/client/client_session.h"
+#include "common/pbx/front_end.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/settings/pbx_links.h"
 #include "common/pbx/settings/pbx_settings.h"

@@ -7,6 +7,7 @@
 //   client_poll.h       the notifications on their way to it
 //   client_phone.h      what it shares with its user's phones
 //   client_options.h    lists that a client sends
+//   client_display.h    how it shows calls and their parties
 //   calls/      the user's calls, the displays of special objects, and who can be reached
 //   contacts/   his profiles and contacts, his own presence, and who may see it
 //   settings/   his diversions, mobiles, devices and registrations
@@ -21,8 +22,8 @@
 #include "common/pbx/client/client_replies.h"
 #include "common/pbx/client/client_request.h"
 #include "common/pbx/client/client_signature.h"
-#include "common/pbx/front_end.h"
 #include "common/pbx/pbx_observers.h"
+#include "common/pbx/registrar/user_login.h"
 
 namespace tarv_os {
 

@@ -6,7 +6,7 @@
 #include "common/pbx/admin/admin_commands.h"
 #include "common/pbx/admin/phonebook.h"
 #include "common/pbx/directory/pbx_replication.h"
-#include "common/pbx/front_end.h"
+#include "common/pbx/registrar/user_login.h"
 #include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/soap/pbx_soap_session.h"
 #include "common/pbx/users/pbx_user.h"

@@ -1,14 +1,16 @@
 #include "common/pbx/soap/pbx_soap_makecall.h"
 
-#include "common/pbx/front_end.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/phone/phone_user_config.h"
 #include "common/pbx/registrar/pbx_registration.h"
 #include "common/pbx/routing/call_router.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
 #include "common/pbx/soap/pbx_soap_methods.h"
 #include "common/pbx/users/number_plan.h"
+#include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
+#include "common/pbx/users/user_templates.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/media/channels.h"
 #include "common/voip/media/coder.h"
@@ -105,6 +107,16 @@ static party_number makecall_source(std::string_view given) {
         return party_number::from_text("R0");
     const party_number number = party_number::from_text(given);
     return number.digit_count() ? party_number(0xff, number.digits()) : party_number();
+}
+
+// By the conventions that his phones are configured with.
+static std::string number_as_he_dials(const pbx_user& user, std::string_view number) {
+    phone_user_config phone;
+    phone.merge_elements(user.templates().inherited_phone_config() + user.record().phone);
+    std::optional<std::string> dialled;
+    if (phone.loc != number_settings{})
+        dialled = phone.loc.normalize_and_dial(number, own_extensions::recognised);
+    return dialled.value_or(std::string(number));
 }
 
 static sig_party makecall_destination(const pbx_user& user, soap_request& request) {

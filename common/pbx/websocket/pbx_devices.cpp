@@ -5,6 +5,7 @@
 #include "common/pbx/front_end.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/pbx_registration.h"
+#include "common/pbx/registrar/user_login.h"
 #include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"

@@ -2,6 +2,7 @@
 
 #include "common/pbx/front_end.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/websocket/pbx_websocket_session.h"
 
 namespace tarv_os {

@@ -2,6 +2,7 @@
 
 #include "common/os/debug.h"
 #include "common/pbx/client/calls/client_calls.h"
+#include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"

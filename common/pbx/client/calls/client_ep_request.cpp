@@ -3,6 +3,7 @@
 #include "common/os/debug.h"
 #include "common/pbx/client/calls/client_endpoints.h"
 #include "common/pbx/client/client.h"
+#include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_presence.h"

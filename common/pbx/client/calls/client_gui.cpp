@@ -1,7 +1,9 @@
 #include "common/pbx/client/calls/client_gui.h"
 
 #include "common/os/debug.h"
+#include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
+#include "common/pbx/client/sound_xml.h"
 #include "common/pbx/users/pbx_user.h"
 
 namespace tarv_os {

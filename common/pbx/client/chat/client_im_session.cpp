@@ -3,7 +3,9 @@
 #include "common/os/debug.h"
 #include "common/pbx/client/chat/client_chats.h"
 #include "common/pbx/client/client.h"
+#include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
+#include "common/pbx/client/sound_xml.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/settings/pbx_settings.h"
 

@@ -4,6 +4,7 @@
 #include "common/lib/enum_words.h"
 #include "common/os/debug.h"
 #include "common/pbx/client/client.h"
+#include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/users/user_presence.h"
 

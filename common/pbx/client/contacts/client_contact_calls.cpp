@@ -2,6 +2,7 @@
 
 #include "common/lib/document/xml_body.h"
 #include "common/os/debug.h"
+#include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/client/leg_watch.h"
 #include "common/pbx/legs/pbx_connector_api.h"

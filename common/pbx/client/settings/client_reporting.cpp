@@ -4,6 +4,7 @@
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/md5.h"
 #include "common/lib/document/xml_body.h"
+#include "common/os/modular.h"
 #include "common/os/vars.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/pbx_api.h"

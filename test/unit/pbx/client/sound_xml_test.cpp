@@ -1,10 +1,10 @@
-#include "common/pbx/front_end.h"
+#include "common/pbx/client/sound_xml.h"
 
 #include <gtest/gtest.h>
 
 namespace tarv_os {
 
-TEST(pbx_front_end, writes_xml_from_outside_anew) {
+TEST(pbx_client_xml, from_outside_is_written_anew) {
     const std::pair<const char*, const char*> cases[] = {
         {"<a b='&lt;\"' c=\"'\"><d>1 &amp;amp; 2</d>&lt;/a></a>",
          "<a b=\"&lt;&quot;\" c=\"&apos;\"><d>1 &amp;amp; 2</d>&lt;/a&gt;</a>"},
