@@ -27,17 +27,17 @@ protocol/sip       protocol/ntlm/
 
 # Rooms that are built in layers: their folders, the lowest first, where . stands for the files beside
 # them. Each may include only those before it; folders joined by + know each other. What a low class
-# needs of the higher ones is a function that stands there.
+# needs of the higher ones is a function that stands there. A header may lie lower than its folder.
 layers='
 lib            . asn1 crypto codec document
 media          . sdp ice sctp t38 rtp fax t30 endpoint webfax
 relay          config interface routing media+call+service admin .
-pbx            record settings phone forms appshare users+directory registrar legs routing watch trunk objects conference mobility admin soap client websocket module
+pbx            record settings+admin/pbx_secrets.h phone forms appshare users+directory registrar legs routing watch trunk objects conference mobility admin soap client websocket module
 dect/master    context interface radios+peers handsets trunks handover system_call call feature_codes form admin .
 protocol/h323  . h225 h245 h450 channel provider ras gatekeeper call module
 protocol/http  . servlet post websocket webdav
 protocol/sip   message body transaction+transport provider subscription interface endpoint dialog negotiation+call session service module
-protocol/tls   . dtls
+protocol/tls   . dtls+dtls.h
 '
 
 # What runs against these layers all the same: a room, a file in it, and the headers. Turn an include
@@ -61,7 +61,6 @@ dect/master    peers/dectmaster_mmreg.cpp      handsets/handset_locations.h
 dect/master    radios/radio_gatekeeper.cpp     handsets/master_endpoints.h
 dect/master    radios/radio_table.cpp          handsets/handset_locations.h
 dect/master    trunks/status_monitor.cpp       call/master_call_table.h
-protocol/tls   dtls.h                          dtls/dtls_buffer.h dtls/dtls_srtp.h dtls/dtls_writer.h
 protocol/http  http.cpp                        webdav/webdav_share.h
 protocol/http  http_resource.cpp               webdav/dav_path.h
 '
@@ -94,8 +93,14 @@ function may_include(file, header,    r, n, i, word) {
     return 0
 }
 
-# Of the innermost folder that has one; 0 outside all layers.
+function in_room(room, place) { # a folder, a header, or . for the room itself
+    return "common/" room "/" (place == "." ? "" : place ~ /\.h$/ ? place : place "/")
+}
+
+# Its own, or that of the innermost folder that has one; 0 outside all layers.
 function height_of(path) {
+    if (path in height)
+        return height[path]
     while (sub(/[^\/]*\/?$/, "", path) && path != "")
         if (path in height)
             return height[path]
@@ -117,7 +122,7 @@ BEGIN {
     for (r = 1; r <= count; ++r)
         for (i = split(layered[r], word, " "); i > 1; --i)
             for (n = split(word[i], folder, "+"); n; --n)
-                height["common/" word[1] "/" (folder[n] == "." ? "" : folder[n] "/")] = i
+                height[in_room(word[1], folder[n])] = i
     count = split(ENVIRON["exceptions"], listed, "\n")
     for (r = 1; r <= count; ++r)
         for (i = split(listed[r], word, " "); i > 2; --i)

@@ -1,8 +1,8 @@
 #include "common/pbx/admin/admin_entry.h"
 
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
-#include "common/pbx/settings/pbx_secrets.h"
 
 namespace tarv_os {
 

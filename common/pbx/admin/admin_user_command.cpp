@@ -1,9 +1,9 @@
 // <user> in a command: the administrator's values go into the entry as he gives them.
 #include "common/pbx/admin/admin_request.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/admin/user_element.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
 

@@ -1,6 +1,7 @@
 #include "common/pbx/admin/listings.h"
 
 #include "common/os/vars.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
@@ -8,7 +9,6 @@
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/settings/pbx_links.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_bool.h"

@@ -1,10 +1,10 @@
 #include "common/pbx/admin/object_change.h"
 
 #include "common/pbx/admin/duplicates.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"

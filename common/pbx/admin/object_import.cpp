@@ -1,9 +1,9 @@
 // Reads what user_element.cpp writes in the stored view.
 #include "common/pbx/admin/admin_entry.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/admin/user_element.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_presence.h"
 #include "common/pbx/users/user_table.h"

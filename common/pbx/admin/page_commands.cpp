@@ -1,9 +1,9 @@
 // The web administration's commands that look something up.
 #include "common/pbx/admin/listings.h"
 #include "common/pbx/admin/pbx_admin.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"

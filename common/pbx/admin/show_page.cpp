@@ -2,10 +2,10 @@
 #include "common/pbx/admin/admin_session.h"
 #include "common/pbx/admin/dynamic_pbxs.h"
 #include "common/pbx/admin/listings.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/record/record_xml.h"
-#include "common/pbx/settings/pbx_secrets.h"
 
 namespace tarv_os {
 

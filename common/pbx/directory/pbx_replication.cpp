@@ -1,9 +1,9 @@
 #include "common/pbx/directory/pbx_replication.h"
 
 #include "common/os/modular.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/settings/pbx_links.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 

@@ -1,12 +1,12 @@
 #include "common/pbx/directory/user_store.h"
 
 #include "common/os/modular.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/pbx_filter.h"
 #include "common/pbx/record/record_renewal.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/settings/pbx_links.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_table.h"
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/os/modular.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/directory/user_store.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/module/pbx_lifecycle.h"
@@ -16,7 +17,6 @@
 #include "common/pbx/routing/wakeup_clock.h"
 #include "common/pbx/settings/dyn_instances.h"
 #include "common/pbx/settings/pbx_links.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_bool.h"
 #include "common/pbx/users/user_forks.h"

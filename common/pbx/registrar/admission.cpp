@@ -1,10 +1,10 @@
 #include "common/pbx/registrar/admission.h"
 
 #include "common/lib/str.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"

@@ -2,10 +2,10 @@
 #include "common/pbx/registrar/registrar.h"
 
 #include "common/lib/str.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/user_signaling.h"
 #include "common/pbx/registrar/voip_interfaces.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_registrations.h"

@@ -1,8 +1,8 @@
 #include "common/pbx/registrar/user_login.h"
 
 #include "common/os/modular.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 

@@ -2,11 +2,11 @@
 
 #include "common/lib/crypto/digest_auth.h"
 #include "common/os/kernel.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/front_end.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/pbx_registration.h"
 #include "common/pbx/registrar/user_login.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_registrations.h"

@@ -1,5 +1,5 @@
 // PBX and DECT system have one password, and each knows those of the users.
-#include "common/pbx/settings/pbx_secrets.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "test/unit/dect/dect_office.h"
 #include "test/unit/rig/dect/users_admin_client.h"
 

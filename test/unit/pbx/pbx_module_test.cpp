@@ -1,10 +1,10 @@
 // The start, the command lines and the stop of a PBX, alone and beside others.
 #include "common/os/log_events.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/settings/dyn_instances.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/user_table.h"
 #include "test/unit/rig/pbx_rig.h"

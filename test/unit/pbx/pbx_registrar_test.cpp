@@ -1,8 +1,8 @@
 // Who may register with the PBX, and what becomes of registrations.
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/registrar/voip_interfaces.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/voip/ph_event.h"

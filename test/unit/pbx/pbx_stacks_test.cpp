@@ -1,4 +1,5 @@
 // Registrations and calls with the real protocol stacks between the PBX and its peers.
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/client/calls/client_makecall.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
@@ -8,7 +9,6 @@
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/settings/pbx_links.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_registrations.h"

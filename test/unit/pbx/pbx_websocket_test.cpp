@@ -1,10 +1,10 @@
 // Browsers that are phones of a PBX's users, and programs that manage their phones.
 #include "common/lib/crypto/digest_auth.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_presence.h"

@@ -1,6 +1,6 @@
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_registrations.h"

@@ -1,8 +1,8 @@
 // Calls of a user whose browser is his phone. All that it and an application ask goes through the
 // web server; the other party has a SIP phone.
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
-#include "common/pbx/settings/pbx_secrets.h"
 #include "common/protocol/http/http.h"
 #include "test/unit/protocol/soap_client.h"
 #include "test/unit/rig/browser.h"

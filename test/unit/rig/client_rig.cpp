@@ -1,8 +1,8 @@
 #include "test/unit/rig/client_rig.h"
 
 #include "common/lib/document/xml_body.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/record/record_xml.h"
-#include "common/pbx/settings/pbx_secrets.h"
 
 namespace tarv_os {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/pbx/admin/admin_entry.h"
-#include "common/pbx/settings/pbx_secrets.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "test/unit/rig/pbx_rig.h"
 #include "test/unit/rig/session_client.h"
 

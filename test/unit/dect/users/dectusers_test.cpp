@@ -1,7 +1,7 @@
 #include "test/unit/rig/dect/dect_users_rig.h"
 
 #include "common/pbx/admin/admin_entry.h"
-#include "common/pbx/settings/pbx_secrets.h"
+#include "common/pbx/admin/pbx_secrets.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 #include "test/unit/rig/dect/users_admin_client.h"
 
 #include "common/pbx/admin/admin_entry.h"
-#include "common/pbx/settings/pbx_secrets.h"
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/voip/media/coder_setting.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "common/pbx/settings/pbx_secrets.h"
+#include "common/pbx/admin/pbx_secrets.h"
 
 #include "common/lib/crypto/hmac.h"
 #include "common/os/modular.h"
