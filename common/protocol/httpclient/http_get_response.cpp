@@ -95,7 +95,9 @@ void http_get::take_header(const http_response_head& head) {
         response_.header_complete = true;
         response_.chunked = has_body && head.chunked;
         response_.missing = has_body && !head.chunked ? head.content_length.value_or(0) : 0;
-        response_.until_close = head.closes && !response_.missing && !response_.chunked;
+        const bool tells_length = head.content_length || !has_body;
+        response_.until_close = (head.says_close || (head.closes && !tells_length)) &&
+                                !response_.missing && !response_.chunked;
     }
     if (!is_repeating() && !closed_)
         status(response_.header_complete, response_.status, response_.missing);

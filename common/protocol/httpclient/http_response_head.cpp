@@ -29,10 +29,10 @@ void http_response_head::read_line(std::string_view line) {
         content_length = std::max(str::to_int(word, 10), 0);
     else if (is("Transfer-Encoding"))
         chunked |= str::equal_nocase(word, "chunked");
-    else if (is("Connection") || is("Proxy-Connection"))
-        closes =
-            str::equal_nocase(word, "close") || (closes && !str::equal_nocase(word, "keep-alive"));
-    else if (is("WWW-Authenticate"))
+    else if (is("Connection") || is("Proxy-Connection")) {
+        says_close |= str::equal_nocase(word, "close");
+        closes = says_close || (closes && !str::equal_nocase(word, "keep-alive"));
+    } else if (is("WWW-Authenticate"))
         challenges.emplace_back(value);
     else if (is("Location"))
         location = word;

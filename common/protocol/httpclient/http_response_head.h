@@ -13,8 +13,9 @@ struct http_response_head {
     std::optional<int> status; // none: a part
     std::optional<int> content_length;
     bool chunked = false;
-    bool closes = false;    // the server ends the connection behind this response
-    bool multipart = false; // each part follows with its own header
+    bool closes = false;     // the server ends the connection behind this response
+    bool says_close = false; // and not only because it speaks HTTP/1.0
+    bool multipart = false;  // each part follows with its own header
     std::string location;
     std::vector<std::string> challenges; // the values of WWW-Authenticate
     std::vector<std::string> other_lines;

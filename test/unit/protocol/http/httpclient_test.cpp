@@ -134,7 +134,10 @@ TEST_F(http_client, reads_responses_however_they_are_cut) {
         {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n1\r\n!\r\n0\r\n\r\n", "200:hello!."},
         {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n", "200:hello502:.", true},
         {ok + "Connection: close\r\n\r\nto the end", "200:to the end.", true},
+        {ok + "Connection: close\r\nProxy-Connection: keep-alive\r\n\r\nto the end",
+         "200:to the end.", true},
         {"HTTP/1.0 200 OK\r\n\r\nto the end", "200:to the end.", true},
+        {"HTTP/1.0 200 OK\r\nContent-Length: 0\r\n\r\n", "200:."},
         {ok + "Content-Type: multipart/x-mixed-replace;boundary=b\r\n\r\n--b\r\nContent-Length: "
               "1\r\n"
               "\r\nx\r\n--b\r\nContent-Length: 1\r\n\r\ny",
