@@ -105,6 +105,7 @@ void tftp_get::take_block(tftp_message& block) {
     if (!std::exchange(begun_, true))
         status(true, 200, 0);
     block.data.set_sort_key(last);
+    waits_for_user_ = !last;
     recv_data(std::move(block.data));
     if (!last)
         return;
@@ -116,6 +117,7 @@ void tftp_get::take_block(tftp_message& block) {
 void tftp_get::recv_next() {
     if (!reads_ || !begun_ || awaited_ == awaited::nothing)
         return;
+    waits_for_user_ = false;
     send_to_server(tftp_message{tftp_opcode::ack, block_}.write());
     awaited_ = awaited::block;
     timer_.start(tftp_repeat_ticks);

@@ -43,7 +43,7 @@ struct fetcher final : serial {
         if (const auto* result = e.as<httpclient_event_recv_result>()) {
             heard_ += result->data ? result->data.str() : ".";
             ends += !result->data;
-            if (result->data)
+            if (result->data && !is_busy)
                 send(*session, httpclient_event_recv{});
         }
     }
@@ -51,6 +51,7 @@ struct fetcher final : serial {
     serial* const session = the_httpclient_provider->create_httpclient_session(*this, "SESSION");
     std::string heard_;
     int ends = 0;
+    bool is_busy = false; // it doesn't ask for more
 };
 
 struct http_client : testing::Test, web_rig {
@@ -388,6 +389,25 @@ TEST_F(http_client, stores_by_tftp_and_hears_no_stranger) {
     EXPECT_EQ(ack(1), "\0\3\0\2x"s);
     ack(2);
     EXPECT_EQ(user.heard(), "200:");
+}
+
+TEST_F(http_client, lets_the_user_of_a_tftp_download_take_his_time) {
+    using namespace std::string_literals;
+    memory_peer tftp_server(box);
+    tftp_server.bind_datagrams(70);
+    fetcher user;
+    user.is_busy = true;
+    user.get("tftp://192.0.2.1:70/f");
+    const auto client = tftp_server.take_datagrams().at(0).from;
+    for (char block = 1; block < 3; ++block) {
+        tftp_server.send_to(client, "\0\3\0"s + block + std::string(512, 'x'));
+        run_for(300);
+        EXPECT_EQ(tftp_server.take_datagrams().size(), 0u);
+        user.tell(httpclient_event_recv{});
+        EXPECT_EQ(tftp_server.take_datagrams().at(0).data.str(), "\0\4\0"s + block);
+    }
+    tftp_server.send_to(client, "\0\3\0\3"s);
+    EXPECT_EQ(user.heard(), ".");
 }
 
 TEST_F(http_client, lets_the_user_of_a_tftp_upload_take_his_time) {
