@@ -73,18 +73,16 @@ private:
         return status == 207;
     }
 
-    void body_ended(bool whole) override {
-        if (whole || state_ != state::listing)
-            return finish(whole ? open_result_ : file_result::error);
-        state_ = state::closed; // half a listing would pass for all of it
-        waiting_ = 0;
-        reply(file_event_closedir{.reason = file_close_reason::disk_removed});
-    }
+    void body_ended(bool whole) override { finish(whole ? open_result_ : file_result::error); }
 
     void finish(file_result result) {
         if (state_ == state::opening) {
             state_ = result == file_result::success ? state::open : state::closed;
             reply(file_event_opendir_result{result});
+        } else if (result != file_result::success) { // half a listing would pass for all of it
+            state_ = state::closed;
+            waiting_ = 0;
+            return reply(file_event_closedir{.reason = file_close_reason::disk_removed});
         } else {
             state_ = state::listed;
             for (const auto& [name, each] : entries_)

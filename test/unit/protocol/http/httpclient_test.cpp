@@ -552,6 +552,7 @@ TEST_F(http_client, takes_its_part_where_a_server_knows_no_ranges) {
 }
 
 TEST_F(http_client, closes_what_a_lost_connection_has_cut) {
+    using namespace std::string_literals;
     const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
     file_user user;
     user.partner = dav->create_file(user, 0, "FILE", false);
@@ -574,13 +575,17 @@ TEST_F(http_client, closes_what_a_lost_connection_has_cut) {
     const std::string header =
         lib_string("HTTP/1.1 207 OK\r\nContent-Length: %u\r\n\r\n", folder.size());
     user.partner = dav->create_directory(user, 0, "DIRECTORY", false);
-    user.tell(file_event_opendir{"http://a.example:81/"});
-    serve(header + folder);
-    played.reset();
-    user.tell(file_event_readdir{});
-    serve(header + "<m>");
-    played.reset();
-    EXPECT_EQ(user.last<file_event_closedir>().reason, file_close_reason::disk_removed);
+    for (const std::string& cut : {""s, "HTTP/1.1 503 Busy\r\n\r\n"s, header + "<m>"}) {
+        user.tell(file_event_opendir{"http://a.example:81/"});
+        serve(header + folder);
+        played.reset();
+        user.forget();
+        user.tell(file_event_readdir{});
+        serve(cut);
+        played.reset();
+        ASSERT_EQ(user.events.size(), 1u) << cut;
+        EXPECT_EQ(user.last<file_event_closedir>().reason, file_close_reason::disk_removed);
+    }
 }
 
 TEST_F(http_client, keeps_no_connection_for_the_long_page_of_a_refusal) {
