@@ -111,13 +111,18 @@ void ip4_icmp::data_in(const ip_arrival& arrival, uint8_t ttl, packet message) {
     }
 }
 
-// An answer to what went to all comes from the interface that has received it (RFC 1122, section
-// 3.2.2.6).
+// An answer to what went to all, be it on another link, comes from the interface that has received
+// it (RFC 1122, section 3.2.2.6).
 ip4_addr ip4_icmp::specific_destination(const ip_arrival& arrival) const {
     const ip4_addr dst = ip4_addr::of(arrival.dst);
     const netif* from = interfaces_.at(arrival.if_num);
-    const bool to_all = from && (dst.is_broadcast() || from->ip.is_subnet_broadcast(dst));
-    return to_all ? from->ip.addr() : dst;
+    const auto has_as_broadcast = [&](const netif* interface) {
+        return interface->ip.is_subnet_broadcast(dst);
+    };
+    const bool to_all =
+        dst.is_broadcast() ||
+        (!interfaces_.has_address(dst) && std::ranges::any_of(interfaces_.all(), has_as_broadcast));
+    return from && to_all ? from->ip.addr() : dst;
 }
 
 void ip4_icmp::treat_by_default(ip4_addr src, ip4_addr dst, packet message) {

@@ -311,6 +311,8 @@ TEST_F(ip4_stack, a_ping_to_all_is_answered_from_the_own_address) {
             icmp_frame({"192.0.2.9", all, 64, mac_broadcast}, icmp_header::echo(8, 0, 1), "x"));
         EXPECT_EQ(sent_on(eth0), "192.0.2.1>192.0.2.9 icmp 0/0 1");
     }
+    eth0.receive(icmp_frame({"192.0.2.9", "198.51.100.255"}, icmp_header::echo(8, 0, 1), "x"));
+    EXPECT_EQ(sent_on(eth0), "192.0.2.1>192.0.2.9 icmp 0/0 1");
 }
 
 TEST_F(ip4_stack, a_ping_hears_where_it_ended) {
