@@ -230,6 +230,8 @@ TEST_F(ip6_stack, packets_for_a_gateway_are_small) {
     EXPECT_EQ(send_to("2001:db8::9"), "2001:db8::1>2001:db8::9 udp 0>9");
     EXPECT_EQ(send_to("2001:db8:1::9"),
               "2001:db8::1>2001:db8:1::9 1232@0+, 2001:db8::1>2001:db8:1::9 68@1232");
+    eth0.receive(udp_frame({"2001:db8:1::9", "2001:db8::7"}, 9, 7, std::string(1400, 'x')));
+    EXPECT_EQ(sent_on(eth0), "2001:db8::1>2001:db8:1::9 icmp 1/0");
     socket_end stream(ip6(), socket_type::stream);
     stream.tell(socket_event_connect{addr_of("2001:db8:1::9"), 9});
     const std::string option = eth0.take().at(0).substr(14 + 40 + 20);

@@ -58,9 +58,10 @@ void icmp6::send_error(const icmp_header& error, const ip6_header& about, packet
     if (!src)
         return ip6_trace_failure("ip6_icmp", 2);
     IP6_TRACE("ip6:snd .icmp6 err (%i,%i) packet=%x", error.type, error.code, 0);
+    const int longest = std::min(mtu(), ip6_smallest_mtu); // RFC 4443, section 2.4
     send_back(
         *src, about.src, error,
-        about.before(std::move(data)).copy_head(mtu() - ip6_header::size - icmp_header::size));
+        about.before(std::move(data)).copy_head(longest - ip6_header::size - icmp_header::size));
 }
 
 void icmp6::send_redirect(const ip_addr& gateway, const ip6_header& about, packet data) {
