@@ -16,11 +16,15 @@ private:
     static constexpr int max_body = 16384; // no session reads as much
 
     void recv_content(packet& body, bool complete) override {
-        body.drop_tail(std::max(0, body.length() - max_body));
+        const bool has_command = content.size() > max_content_without_command;
+        if (!has_command)
+            body.drop_tail(std::max(0, body.length() - max_body));
+        else if (exceeds(max_form_kb, body))
+            return context.set_status({http_code::bad_request});
         if (!complete)
             return;
         packet command = packet::empty_packet();
-        if (content.size() <= max_content_without_command) {
+        if (!has_command) {
             command.join(std::move(body));
         } else {
             command.put_tail(

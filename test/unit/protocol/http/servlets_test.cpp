@@ -100,6 +100,7 @@ TEST_F(servlets, take_forms_however_they_are_cut) {
     const std::string boot = "0123456789abcdef14125500 code";
     const std::string end = "--XY--\r\n";
     const std::string report = "<HTML><BODY><P>Config upload";
+    const std::string long_text(20000, 'x');
     const struct {
         httpfile_type type;
         std::string query, body, commands, page, uploaded;
@@ -124,6 +125,7 @@ TEST_F(servlets, take_forms_however_they_are_cut) {
         {cmdcfg, "", form_file("wrong\nok"), "wrong|", "<HTML>\n<BODY style"},
         {cmdcfg, "", form_file(""), "", report + "<BR>Error: No file<P>"},
         {soap, "?cn=a", form_file("<x/>"), "stored commanda <x/>|", "[stored]"},
+        {soap, "", form_file(long_text), "stored command " + long_text + "|", "[stored]"},
         {post_file, "?dest=d", form_field("a", "1") + form_file(numbered_bytes(3000)),
          "upload mod SITE/sub d /dest d|stored command /dest d /filename /f a+b.bin|", "[stored]",
          numbered_bytes(3000)},
