@@ -14,6 +14,7 @@
 #pragma once
 
 #include "common/os/memory.h"
+#include "common/os/trace_switch.h"
 
 #include <memory>
 #include <type_traits>
@@ -223,7 +224,7 @@ public:
     serial* user() const { return user_.get(); }
     context_t user_context() const { return user_context_; }
 
-    bool trace = false; // shows every event that it sends
+    trace_switch trace; // also shows every event that it sends
 
     event_watcher* watcher = nullptr;        // sees the events for this serial in its place
     event_watcher* delete_watcher = nullptr; // hears when it is destroyed

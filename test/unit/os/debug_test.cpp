@@ -57,3 +57,16 @@ TEST(debug, bounds_its_lines) {
                 testing::ExitedWithCode(1),
                 "ASSERT: Debug buffer overflow\nfailed: Debug buffer overflow");
 }
+
+TEST(trace_switch, speaks_only_while_it_is_on) {
+    debug_recorder r;
+    const std::string longer(2000, 'x');
+    trace_switch trace;
+    trace("%i", 1);
+    trace = true;
+    trace("%i", 2);
+    trace("%s", longer);
+    labelled_trace(false, "ICE.%u: ", 7)("%i", 3);
+    labelled_trace(true, "ICE.%u: ", 7)("%s", longer);
+    EXPECT_EQ(r.said, (lines{"2", longer.substr(1), "ICE.7: " + longer}));
+}

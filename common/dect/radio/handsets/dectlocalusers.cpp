@@ -30,8 +30,8 @@ bool dectlocalusers::cmd(bool is_new, arguments args) {
         admin_password_ = module_->admin_password();
         module_->add_users_monitor(*this);
     }
-    if (trace && reset_required)
-        debug::print("DECTLOCALUSERS: reset required.");
+    if (reset_required)
+        trace("DECTLOCALUSERS: reset required.");
     return !reset_required;
 }
 
@@ -145,9 +145,7 @@ packet dectlocalusers::path_cmd(serial& requester, arguments words, const char*)
         return tunnel_test(words.subspan(1));
     if (command != "init")
         return packet("Command unknown. Try 'help'.\r\n");
-    if (trace)
-        debug::print("DECTLOCALUSERS: call function system_arguments_changed of a "
-                     "dectusers_monitor");
+    trace("DECTLOCALUSERS: call function system_arguments_changed of a dectusers_monitor");
     monitors_.tell(&local_users_monitor::system_arguments_changed);
     return packet("OK.\r\n");
 }
@@ -164,8 +162,7 @@ packet dectlocalusers::show_endpoints() const {
 packet dectlocalusers::tunnel_test(arguments words) const {
     if (words.empty())
         return packet("More arguments required.\r\nOK.\r\n");
-    if (trace)
-        debug::print("DECTLOCALUSERS: send ras message to a dectusers_monitor");
+    trace("DECTLOCALUSERS: send ras message to a dectusers_monitor");
     monitors_.tell(&local_users_monitor::send_to_primary_master,
                    users_message(users_text{words[0]}));
     return packet("OK.\r\n");

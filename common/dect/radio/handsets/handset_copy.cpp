@@ -98,10 +98,9 @@ void handset_copy::add_or_update(const handset_entry& told, context_t registrati
     if (known && may_change)
         return update(*known, told, registration, system_ac);
     if (known) {
-        if (traced_)
-            debug::printf("DECTLOCALUSERS: line %i, add ep, IPEI %s, reg reference dismatch, "
-                          "state %i, del ack %i.",
-                          537, told.ipei, static_cast<int>(known->told()), known->holders());
+        trace_("DECTLOCALUSERS: line %i, add ep, IPEI %s, reg reference dismatch, "
+               "state %i, del ack %i.",
+               537, told.ipei, static_cast<int>(known->told()), known->holders());
         return;
     }
     auto made = std::make_unique<dectlocalendpoint>(++last_reference_, told.ipei);
@@ -110,7 +109,7 @@ void handset_copy::add_or_update(const handset_entry& told, context_t registrati
     handsets_[told.ipei] = std::move(made);
     by_reference_[handset.reference] = &handset;
     index_cki(handset);
-    if (traced_)
+    if (trace_)
         debug::printf("DECTLOCALUSERS: add PP with IPEI %s, DECT Id %s", handset.ipei,
                       dect_id_of(handset));
     report(handset);
@@ -125,7 +124,7 @@ void handset_copy::update(dectlocalendpoint& handset, const handset_entry& told,
     if (was_deleted)
         debug::printf("DECTLOCALENDPOINT: line %i, unexpected ep state %i, del ack %i.", 993,
                       static_cast<int>(state::deleted), handset.holders());
-    if (traced_)
+    if (trace_)
         debug::printf("DECTLOCALUSERS: update PP with IPEI %s, DECT Id %s, state %i, update mask "
                       "0x%x",
                       handset.ipei, dect_id_of(handset), static_cast<int>(handset.told()),
@@ -216,8 +215,7 @@ void handset_copy::release(dectlocalendpoint& handset) {
 }
 
 void handset_copy::erase(dectlocalendpoint& handset) {
-    if (traced_)
-        debug::printf("DECTLOCALUSERS: delete EP 0x%x %s", handset.reference, handset.ipei);
+    trace_("DECTLOCALUSERS: delete EP 0x%x %s", handset.reference, handset.ipei);
     unindex_cki(handset);
     by_reference_.erase(handset.reference);
     handsets_.erase(handset.ipei);

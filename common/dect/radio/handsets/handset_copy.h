@@ -36,8 +36,8 @@ protected:
 
 class handset_copy {
 public:
-    handset_copy(observer_list<local_users_monitor>& monitors, const bool& traced)
-        : monitors_(monitors), traced_(traced) {}
+    handset_copy(observer_list<local_users_monitor>& monitors, const trace_switch& trace)
+        : monitors_(monitors), trace_(trace) {}
 
     // What a master has said of its handsets on that registration.
     void take(const users_handsets& told, context_t registration, std::string_view system_ac);
@@ -67,7 +67,7 @@ private:
     void erase(dectlocalendpoint& handset);
 
     observer_list<local_users_monitor>& monitors_;
-    const bool& traced_;
+    const trace_switch& trace_;
     std::map<std::string, std::unique_ptr<dectlocalendpoint>, std::less<>> handsets_;
     std::map<std::string, dectlocalendpoint*, std::less<>> by_cki_; // of equals only the first
     std::map<context_t, dectlocalendpoint*> by_reference_;

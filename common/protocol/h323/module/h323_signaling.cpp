@@ -31,7 +31,7 @@ h323_signaling::~h323_signaling() = default;
 call* h323_signaling::create_call(serial& user, context_t context, uint32_t options,
                                   const char* name, bool traced) {
     h323_call_user& made = users_.create(options, name);
-    made.trace |= traced;
+    made.trace = made.trace || traced;
     made.bind(user, context);
     return &made;
 }

@@ -28,7 +28,7 @@ public:
         cache_->remove_static();
         for (packet& record : dns_static_records(start_line))
             cache_->add(std::move(record));
-        trace |= str::args_value(start_line, "/trace") != nullptr;
+        trace = trace || str::args_value(start_line, "/trace");
         cache_->trace = trace;
         if (!trace)
             return;
@@ -47,8 +47,7 @@ private:
         if (serial_is_alive(sender) &&
             (answer(*sender, e) || answer_admin_login(*this, *sender, e)))
             return;
-        if (trace)
-            debug::printf("dns(E): ev=0x%x", e.number());
+        trace("dns(E): ev=0x%x", e.number());
     }
 
     void on_bound(socket_event_bind_result&, serial*) { resolver_.on_bound(); }

@@ -1,6 +1,6 @@
 #include "common/protocol/inet/dns/dns_message.h"
 
-#include "common/os/debug.h"
+#include "common/lib/format.h"
 
 namespace tarv_os {
 
@@ -181,8 +181,8 @@ struct data_text {
 
 class response_decoder {
 public:
-    response_decoder(byte_view message, dns_traced traced)
-        : message_(message), in_(message, message), traced_(traced == dns_traced::yes) {}
+    response_decoder(byte_view message, const trace_switch& trace)
+        : message_(message), in_(message, message), trace_(trace) {}
 
     std::optional<dns_sections> decode();
 
@@ -191,23 +191,17 @@ private:
     bool record(int number, packet_list& section);
     bool has_more() const { return !in_.left().empty(); }
 
-    template <class... Values>
-    void trace(int depth, format_for<Values...> format, const Values&... values) const {
-        if (traced_)
-            debug::printf("%t%s", 2 * depth, lib_string(format, values...));
-    }
-
     byte_view message_;
     dns_reader in_;
-    const bool traced_;
+    const trace_switch& trace_;
 };
 
 bool response_decoder::question(int number) {
     std::string name;
     if (!in_.name(name) || !in_.skip(4))
         return false;
-    trace(2, "rx query(#%i)", number);
-    trace(3, "query=%s", name.empty() ? "." : name);
+    trace_("    rx query(#%i)", number);
+    trace_("      query=%s", name.empty() ? "." : name);
     return true;
 }
 
@@ -216,20 +210,20 @@ bool response_decoder::record(int number, packet_list& section) {
     uint16_t type, record_class, size;
     uint32_t ttl;
     byte_view bytes;
-    trace(2, "rr(#%i)", number);
+    trace_("    rr(#%i)", number);
     if (!(in_.name(owner) && in_.u16(type) && in_.u16(record_class) && in_.u32(ttl) &&
           in_.u16(size) && in_.bytes(size, bytes)))
         return false;
-    trace(3, "qtype=%u qclass=%u ttl=%u len-rdata=%u name=%s", type, record_class, ttl, size,
-          owner);
+    trace_("      qtype=%u qclass=%u ttl=%u len-rdata=%u name=%s", type, record_class, ttl, size,
+           owner);
     if (!size)
         return true;
-    trace(3, "RR=%s", dns_type_name(dns_type{type}));
+    trace_("      RR=%s", dns_type_name(dns_type{type}));
     const std::optional<dns_data> data = dns_reader(message_, bytes).data(dns_type{type});
     if (data)
         section.add(dns_rr_make(owner, ttl, *data));
-    if (traced_)
-        trace(4, "%s", data ? std::visit(data_text{}, *data) : "RR parsing failed");
+    if (trace_)
+        trace_("        %s", data ? std::visit(data_text{}, *data) : "RR parsing failed");
     return true;
 }
 
@@ -239,7 +233,7 @@ std::optional<dns_sections> response_decoder::decode() {
     dns_header header;
     if (!header.read(in_) || !(header.flags & dns_header::response))
         return {};
-    trace(1, "rx query section");
+    trace_("  rx query section");
     for (int number = 0; number < header.questions && has_more(); ++number)
         if (!question(number))
             return {};
@@ -247,7 +241,7 @@ std::optional<dns_sections> response_decoder::decode() {
     for (size_t section = 0; section < sections.size(); ++section) {
         for (int number = 0; number < header.records[section] && has_more(); ++number) {
             if (!number)
-                trace(1, "rx %s section", titles[section]);
+                trace_("  rx %s section", titles[section]);
             if (!record(number, sections[section]))
                 return {};
         }
@@ -257,8 +251,8 @@ std::optional<dns_sections> response_decoder::decode() {
 
 } // namespace
 
-std::optional<dns_sections> dns_decode_response(byte_view message, dns_traced traced) {
-    return response_decoder(message, traced).decode();
+std::optional<dns_sections> dns_decode_response(byte_view message, const trace_switch& trace) {
+    return response_decoder(message, trace).decode();
 }
 
 } // namespace tarv_os

@@ -35,8 +35,6 @@ std::optional<packet> dns_encode_query(uint16_t id, std::string_view name, dns_t
 // The records of the three sections, without those of unknown types or whose data is no good. None
 // when the message is malformed.
 using dns_sections = std::array<packet_list, 3>;
-enum class dns_traced : bool { no, yes };
-std::optional<dns_sections> dns_decode_response(byte_view message,
-                                                dns_traced traced = dns_traced::no);
+std::optional<dns_sections> dns_decode_response(byte_view message, const trace_switch& trace = {});
 
 } // namespace tarv_os

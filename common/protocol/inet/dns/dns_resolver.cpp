@@ -86,8 +86,7 @@ void dns_resolver::ask(dns_question question) {
         return answer(question, dns_result::local_error);
     request->asks_secondary = current_ == server::secondary;
     requests_.emplace(*id, std::move(request));
-    if (module_.trace)
-        debug::printf("dns(T): tx %u bytes to %#a:%u", query->length(), address, dns_server_port);
+    module_.trace("dns(T): tx %u bytes to %#a:%u", query->length(), address, dns_server_port);
     module_.send(socket_, socket_event_sendto{address, dns_server_port, std::move(*query)});
 }
 
@@ -121,8 +120,7 @@ void dns_resolver::on_timeout(const dns_req& request) {
 
 void dns_resolver::on_datagram(const socket_event_recvfrom_result& e) {
     module_.send(socket_, socket_event_recv{.count = 1});
-    if (module_.trace)
-        debug::printf("dns(T): rx %i bytes from %#a:%i", e.data.length(), e.src_addr, e.src_port);
+    module_.trace("dns(T): rx %i bytes from %#a:%i", e.data.length(), e.src_addr, e.src_port);
     if (!take_response(e))
         debug::printf("dns(E): parse failed!");
 }
@@ -141,13 +139,12 @@ bool dns_resolver::take_response(const socket_event_recvfrom_result& e) {
         return false;
     const auto found = requests_.find(header.id);
     if (found == requests_.end() || !comes_from(found->second->server, e)) {
-        if (module_.trace)
-            debug::printf("dns(E): no req for answer=%u", header.id);
+        module_.trace("dns(E): no req for answer=%u", header.id);
         return true;
     }
     if (module_.trace)
         debug::printf("dns(T): %s", header.str());
-    std::optional<dns_sections> sections = dns_decode_response(message, dns_traced{module_.trace});
+    std::optional<dns_sections> sections = dns_decode_response(message, module_.trace);
     if (!sections)
         return false;
     const dns_question& question = found->second->question;
