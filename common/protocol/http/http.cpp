@@ -191,8 +191,7 @@ bool http::configure(arguments args) {
 
 bool http::admits(const ip_addr& peer) const {
     const bool passes = filter_.admits(peer);
-    if (settings_.http_trace)
-        debug::printf("%s %a", passes ? "match" : "MISmatch", peer);
+    settings_.http_trace("%s %a", passes ? "match" : "MISmatch", peer);
     if (!passes || connected_.count() + pending_.count() < http_session_limit)
         return passes;
     debug::printf("http: session limit (%u) exceeded", http_session_limit);
@@ -224,9 +223,8 @@ bool http::connected(http_request& request) {
     if (!accepted)
         return false;
     connected_.put_tail(std::move(accepted));
-    if (settings_.http_trace)
-        debug::printf("http: session connected (%u connected, %u pending)", connected_.count(),
-                      pending_.count());
+    settings_.http_trace("http: session connected (%u connected, %u pending)", connected_.count(),
+                         pending_.count());
     return true;
 }
 

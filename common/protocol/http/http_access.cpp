@@ -1,7 +1,7 @@
 #include "common/protocol/http/http_access.h"
 
+#include "common/lib/format.h"
 #include "common/lib/str.h"
-#include "common/os/debug.h"
 
 namespace tarv_os {
 
@@ -76,13 +76,13 @@ bool http_public_paths::entry::covers(std::string_view wanted) const {
     return str::after_prefix(path, wanted) == "/";
 }
 
-bool http_public_paths::grant(std::string_view decoded_path, path_right right, bool trace) const {
+bool http_public_paths::grant(std::string_view decoded_path, path_right right,
+                              const trace_switch& trace) const {
     for (const entry& each : entries_) {
         if (!(right == path_right::read ? each.read : each.write) || !each.covers(decoded_path))
             continue;
-        if (trace)
-            debug::printf("webdav: path=%s match=%s rights=%i", decoded_path, each.path,
-                          each.read + 2 * each.write);
+        trace("webdav: path=%s match=%s rights=%i", decoded_path, each.path,
+              each.read + 2 * each.write);
         return true;
     }
     return false;

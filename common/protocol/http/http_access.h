@@ -3,6 +3,7 @@
 
 #include "common/lib/ip_addr.h"
 #include "common/os/config.h"
+#include "common/os/trace_switch.h"
 
 namespace tarv_os {
 
@@ -31,7 +32,8 @@ class http_public_paths {
 public:
     void read(std::string_view list); // in place of the entries so far
 
-    bool grant(std::string_view decoded_path, path_right right, bool trace) const;
+    bool grant(std::string_view decoded_path, path_right right,
+               const trace_switch& trace = {}) const;
     void write(xml_io& document, xml_io::index parent) const;
 
 private:

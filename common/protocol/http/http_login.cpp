@@ -81,11 +81,9 @@ void http_login::start_clear(const http_login_request& request, const serial_ref
     const text domain = has_domain(request) && !head.domain.empty() ? text(head.domain) : text();
     const std::string path =
         head.domain.empty() ? head.uri : head.uri.substr(0, head.uri.rfind('/'));
-    if (settings_.http_trace) {
-        debug::printf("u=%s p=%s", claimed_user_, "********");
-        debug::printf("do_login %s.%u ( %s ) %s", connection_.name(), connection_.level(), path,
-                      domain ? domain.c_str() : "no domain");
-    }
+    settings_.http_trace("u=%s p=%s", claimed_user_, "********");
+    settings_.http_trace("do_login %s.%u ( %s ) %s", connection_.name(), connection_.level(), path,
+                         domain ? domain.c_str() : "no domain");
     connection_.send(
         stream, module_event_login{.user = claimed_user_,
                                    .password = given ? text(given->password) : text(),
@@ -127,13 +125,12 @@ static bool names_target(std::string_view uri, const http_head& head) {
 void http_login::start_digest(const http_login_request& request, const serial_ref& stream) {
     const header_parameters digest(*request.head.digest, ',');
     if (nonce_random_ != settings_.random[0]) {
-        if (settings_.http_trace)
-            debug::printf("new nonce");
+        settings_.http_trace("new nonce");
         make_nonce(request.client);
     }
     stale_ = digest["nonce"] != nonce_;
-    if (stale_ && settings_.http_trace)
-        debug::printf("Wrong nonce!");
+    if (stale_)
+        settings_.http_trace("Wrong nonce!");
 
     const auto has = [&](const char* name) { return digest.find(name).has_value(); };
     const bool has_uri = has("uri") && names_target(digest["uri"], request.head);

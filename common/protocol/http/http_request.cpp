@@ -35,7 +35,7 @@ http_request::~http_request() {
 }
 
 void http_request::serial_event(serial* sender, event& e) {
-    note("%s.%i event %x ", name(), level(), e.number());
+    settings_.http_trace("%s.%i event %x ", name(), level(), e.number());
     using r = http_request;
     dispatch<&r::on_recv_result, &r::on_send_result, &r::on_login_result, &r::on_cmd_read_result,
              &r::on_cmd_write_result, &r::on_message, &r::on_accept_complete, &r::on_shutdown,
@@ -45,7 +45,7 @@ void http_request::serial_event(serial* sender, event& e) {
     const bool listens = want_data_ || state_ == http_method::none;
     if (((listens && !has_enough()) || module_.shows_syslog(*this)) && socket_.is_open() &&
         !closing_) {
-        note("recv_partial");
+        settings_.http_trace("recv_partial");
         socket_.receive();
     }
 }
@@ -76,7 +76,7 @@ void http_request::on_accept_complete(socket_event_accept_complete&, serial*) {
 
 void http_request::on_recv_result(socket_event_recv_result& e, serial*) {
     idle_timer_.start(http_idle_ticks);
-    note("recv %i + %i", input_.length(), e.data.length());
+    settings_.http_trace("recv %i + %i", input_.length(), e.data.length());
     const bool closed = e.result == socket_event_recv_result::closed;
     const bool is_wanted = socket_.is_open();
     if (closed)
@@ -88,7 +88,7 @@ void http_request::on_recv_result(socket_event_recv_result& e, serial*) {
         receive();
     }
     if (closed) {
-        note("closed");
+        settings_.http_trace("closed");
         socket_.shut_down();
     }
 }
@@ -103,7 +103,7 @@ void http_request::on_send_result(socket_event_send_result&, serial*) {
     if (state_ == http_method::none) {
         close_after_ ? socket_.shut_down() : receive();
     } else if (request_.header_sent) { // else the result is that of an earlier answer
-        note("servlet->send_result");
+        settings_.http_trace("servlet->send_result");
         call_servlet([](servlet& s) { s.send_result(); });
     }
 }
@@ -157,7 +157,7 @@ void http_request::on_cmd_read_result(cmd_event_read_result& e, serial*) {
         return debug::printf(
             "ERROR http_request::cmd_read_result() %s.%u no servlet !!! state=%u uri=%s", name(),
             level(), state_, head.uri);
-    note("servlet:cmd_read_result(%i %i)", e.data.length(), e.complete);
+    settings_.http_trace("servlet:cmd_read_result(%i %i)", e.data.length(), e.complete);
     call_servlet([&](servlet& s) { s.cmd_read_result(std::move(e.data), e.complete); });
 }
 
@@ -166,7 +166,7 @@ void http_request::on_cmd_write_result(cmd_event_write_result& e, serial*) {
         return;
     if (!servlet_)
         return debug::printf("ASSERT: %s", "ERROR:cmd_write_result: no servlet !!!");
-    note("servlet:cmd_write_result");
+    settings_.http_trace("servlet:cmd_write_result");
     call_servlet([&](servlet& s) { s.cmd_write_result(std::move(e.data)); });
 }
 
@@ -183,7 +183,7 @@ void http_request::show_log(packet line) {
 // ---- A request
 
 void http_request::enter(http_method state) {
-    note("state=%u->%u (%u)", state_, state, level());
+    settings_.http_trace("state=%u->%u (%u)", state_, state, level());
     state_ = state;
 }
 
@@ -229,14 +229,14 @@ void http_request::begin_request() {
     request_ = {.body = http_body(head)};
     close_after_ = head.close_after;
     enter(head.method);
-    note("uri=%s", head.path);
-    note("C-len=%u", head.content_length);
+    settings_.http_trace("uri=%s", head.path);
+    settings_.http_trace("C-len=%u", head.content_length);
     if (!head.boundary.empty())
-        note("Boundary=%s", head.boundary);
+        settings_.http_trace("Boundary=%s", head.boundary);
     if (head.close_after)
-        note("Close-token");
+        settings_.http_trace("Close-token");
     if (head.chunked)
-        note("HTTP:chunked post");
+        settings_.http_trace("HTTP:chunked post");
 
     const http_resource named =
         head.refusal ? http_resource() : http_resource::find(head, settings_);
@@ -290,7 +290,7 @@ void http_request::on_login_result(module_event_login_result& e, serial* sender)
     if (const auto refusal = login_.refusal(login_request(), e); refusal && !request_.status)
         request_.status = {*refusal};
     if (!request_.status) {
-        note("servlet:login_ok");
+        settings_.http_trace("servlet:login_ok");
         request_.level = e.level;
         request_.admitted = true;
         call_servlet([](servlet& s) { s.login_ok(); });
@@ -320,7 +320,7 @@ void http_request::take_body() {
     const bool is_news =
         complete ? is_endless || !std::exchange(request_.body_delivered, true) : !body.data.empty();
     if (is_news && !request_.status) {
-        note("servlet:recv_content(%i %i)", body.data.length(), complete);
+        settings_.http_trace("servlet:recv_content(%i %i)", body.data.length(), complete);
         call_servlet([&](servlet& s) { s.recv_content(body.data, complete); });
     }
     if (state_ == http_method::none)
@@ -334,7 +334,7 @@ void http_request::take_body() {
 }
 
 void http_request::end_request() {
-    note("delete servlet");
+    settings_.http_trace("delete servlet");
     enter(http_method::none);
     request_.admitted = request_.reading = false;
     if (!in_servlet_)

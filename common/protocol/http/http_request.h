@@ -70,7 +70,7 @@ private:
     std::string_view user() const override { return login_.user(); }
     unsigned user_level() const override { return request_.level; }
     std::string_view realm() const override { return settings_.realm; }
-    bool servlet_trace() const override { return settings_.servlet_trace; }
+    const trace_switch& servlet_trace() const override { return settings_.servlet_trace; }
     void send_response(packet content, piece which) override;
     void send(packet header, packet body, piece which, later_content later) override;
     using serial::send;
@@ -84,12 +84,6 @@ private:
     void trace_command() const override;
     serial* begin_syslog() override;
     webdav_share* webdav() override;
-
-    template <class... Values>
-    void note(format_for<Values...> format, const Values&... values) const {
-        if (settings_.http_trace)
-            debug::vprintf(format.text, pack_values(values...));
-    }
 
     http& module_;
     const http_settings& settings_;

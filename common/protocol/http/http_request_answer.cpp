@@ -32,7 +32,7 @@ void http_request::send_status() {
         fields = http_secure_location(status.code, head, settings_.https_port);
 
     const std::string header = status.header(head, fields);
-    note("s=%i response=%s", state_, header.substr(0, header.find_first_of("?\r")));
+    settings_.http_trace("s=%i response=%s", state_, header.substr(0, header.find_first_of("?\r")));
     socket_.send(packet(header));
     if (state_ != http_method::head)
         socket_.send(packet(status.body()));
@@ -41,7 +41,7 @@ void http_request::send_status() {
 
 void http_request::send_response(packet content, piece which) {
     const bool last = which == piece::last;
-    note("new send_response(%i) %u %x", last, state_, access_flags);
+    settings_.http_trace("new send_response(%i) %u %x", last, state_, access_flags);
     if (state_ == http_method::none)
         return debug::printf("unexpected send_response (%x)", level());
     if (request_.status)
@@ -54,7 +54,7 @@ void http_request::send_response(packet content, piece which) {
         close_after_ |= last && !head.version_11; // that is where the content ends
         const std::string header = http_content_header(
             head, access_flags, last ? std::optional(content.length()) : std::nullopt);
-        note("state=%u  respone=%s", state_, header.substr(0, header.find('\r')));
+        settings_.http_trace("state=%u  respone=%s", state_, header.substr(0, header.find('\r')));
         socket_.send(packet(header));
     }
     const bool ends = last || state_ == http_method::head;
@@ -95,7 +95,7 @@ void http_request::break_off() {
 
 void http_request::finish_answer() {
     if (!input_.empty())
-        note("http: %i bytes after request received...", input_.length());
+        settings_.http_trace("http: %i bytes after request received...", input_.length());
     // The rest of a body would be read as the next request.
     request_.body.take(input_);
     close_after_ |= !request_.body.ended();
@@ -103,7 +103,7 @@ void http_request::finish_answer() {
 
     if (close_after_ && !socket_.is_sending() && socket_.is_open())
         socket_.shut_down();
-    note("response done");
+    settings_.http_trace("response done");
     answered_ = kernel::get_timestamp();
     end_request();
 }

@@ -1,7 +1,6 @@
 #include "common/protocol/http/http_resource.h"
 
 #include "common/lib/str.h"
-#include "common/os/debug.h"
 #include "common/protocol/http/webdav/dav_path.h"
 
 namespace tarv_os {
@@ -11,8 +10,7 @@ static http_resource find_file(http_head& head, const http_settings& settings) {
         return {file->type, file, file->flags};
     if (head.method != http_method::get || !head.path.starts_with('!'))
         return {};
-    if (settings.http_trace)
-        debug::printf("shellescape");
+    settings.http_trace("shellescape");
     head.content_type =
         str::contains(str::url_decode(head.path), "xml_dump") ? "text/xml" : "text/plain";
     return {httpfile_type::cmd};
@@ -39,8 +37,7 @@ static http_resource find_on_drive(http_head& head, const http_settings& setting
     if (!is_public(*path) || (two_ends && !is_public(*destination)))
         return found;
     found.access_flags = httpfile_flag::is_public;
-    if (settings.servlet_trace)
-        debug::printf("webdav: nopwd");
+    settings.servlet_trace("webdav: nopwd");
     return found;
 }
 

@@ -1,6 +1,7 @@
 // What the connections of a web server need to know of it.
 #pragma once
 
+#include "common/os/trace_switch.h"
 #include "common/protocol/http/http_access.h"
 
 namespace tarv_os {
@@ -9,9 +10,9 @@ struct http_settings {
     bool basic_allowed = true;
     bool force_https = false;
     bool protect_all = false;
-    bool http_trace = false;
+    trace_switch http_trace;
     bool cfg_trace = false;
-    bool servlet_trace = false;
+    trace_switch servlet_trace;
     uint32_t https_port = 443;
     std::string home; // the path that stands for "/"
     std::string realm;

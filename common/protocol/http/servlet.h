@@ -7,7 +7,7 @@
 #pragma once
 
 #include "common/lib/ip_addr.h"
-#include "common/os/debug.h"
+#include "common/os/trace_switch.h"
 #include "common/protocol/http/http_response.h"
 #include "common/protocol/http/httpfile.h"
 
@@ -27,7 +27,10 @@ public:
     virtual std::string_view user() const { return {}; } // whose password was checked
     virtual unsigned user_level() const { return 0; }
     virtual std::string_view realm() const { return {}; }
-    virtual bool servlet_trace() const { return false; }
+    virtual const trace_switch& servlet_trace() const {
+        static const trace_switch off;
+        return off;
+    }
 
     // The last piece of an answer ends the request. Its servlet is deleted when the call into it
     // has returned.
@@ -62,7 +65,8 @@ protected:
 class servlet {
 public:
     explicit servlet(servlet_context& context)
-        : context(context), content(context.file ? context.file->content : "") {}
+        : note(context.servlet_trace()), context(context),
+          content(context.file ? context.file->content : "") {}
     servlet(const servlet&) = delete;
     virtual ~servlet() = default;
 
@@ -79,13 +83,9 @@ public:
     virtual bool idle_close() { return true; } // whether an idle connection may be closed
 
 protected:
-    template <class... Values>
-    void note(format_for<Values...> format, const Values&... values) const {
-        if (context.servlet_trace())
-            debug::vprintf(format.text, pack_values(values...));
-    }
     void answer(std::string_view page) { context.send_response(packet(page), piece::last); }
 
+    const trace_switch& note;
     servlet_context& context;
     const std::string_view content; // of the file
 };

@@ -16,14 +16,14 @@ public:
     tftp_request(tftp& server, socket_provider& provider, const socket_event_recvfrom_result& e)
         : serial("TFTP_REQUEST", mem_stamp_of_block(this), server.trace, server.owner()),
           server_(server), provider_(&provider) {
-        note("tftp_req constr. %#a:%i->%a", e.src_addr, e.src_port, e.dst_addr);
+        trace("tftp_req constr. %#a:%i->%a", e.src_addr, e.src_port, e.dst_addr);
         client = e.src_addr;
         idle_timer_.start(tftp_idle_ticks);
         socket_ = provider.create_socket(socket_type::datagram, 0, *this, 0, "TFTP_SOCKET", trace);
         tell(socket_event_bind{});
         tell(socket_event_connect{.addr = e.src_addr, .port = e.src_port});
         open(tftp_file_request::read(e.data));
-        note("constr done error=%i", error_);
+        trace("constr done error=%i", error_);
     }
     ~tftp_request() override { close_socket(); }
 
@@ -31,9 +31,9 @@ private:
     enum error : uint16_t { no_error = 0, file_not_found = 1, illegal_operation = 4 };
 
     void open(const tftp_file_request& request) {
-        note("filename=%s", request.name);
+        trace("filename=%s", request.name);
         if (request.opcode != tftp_opcode::read) {
-            note("tftp opcode %i", request.opcode);
+            trace("tftp opcode %i", request.opcode);
             error_ = illegal_operation;
             return;
         }
@@ -43,7 +43,7 @@ private:
             access_flags = file->flags;
             servlet_ = servlet_factory(*this, file->type, http_method::get);
         } else {
-            note("error 1");
+            trace("error 1");
             error_ = file_not_found;
         }
     }
@@ -53,16 +53,16 @@ private:
         dispatch<&t::on_connected, &t::on_datagram, &t::on_sent, &t::on_shutdown>(*this, e);
     }
     void serial_timeout(context_t) override {
-        note("idle timeout, shutdown");
+        trace("idle timeout, shutdown");
         tell(socket_event_shutdown{});
     }
 
     void on_connected(socket_event_connect_complete&) {
         tell(socket_event_recv{.count = 1});
-        note("conn complete");
+        trace("conn complete");
         if (servlet_)
             return servlet_->login_ok();
-        note("error ack");
+        trace("error ack");
         const uint8_t no_message[2] = {};
         tell(socket_event_send{
             tftp_message{tftp_opcode::error, error_, packet(no_message)}.write()});
@@ -72,21 +72,21 @@ private:
         const auto message = tftp_message::read(std::move(e.data));
         if (!message)
             return;
-        note("opcode=%i seq=%i last=%i", message->opcode, message->number, block_);
+        trace("opcode=%i seq=%i last=%i", message->opcode, message->number, block_);
         if (message->opcode != tftp_opcode::ack || !servlet_)
             return;
         tell(socket_event_recv{.count = 1});
         if (message->number != block_) {
-            note("tftp seq no error");
+            trace("tftp seq no error");
             return send_block();
         }
         if (pending_.length() < tftp_block_size) {
-            note("last packet !!!!");
+            trace("last packet !!!!");
             return tell(socket_event_shutdown{});
         }
         pending_.drop_head(tftp_block_size);
         ++block_;
-        note("in sequence l=%i c=%i", pending_.length(), last_);
+        trace("in sequence l=%i c=%i", pending_.length(), last_);
         if (last_ || pending_.length() >= tftp_block_size)
             send_block();
         else
@@ -96,12 +96,12 @@ private:
     void on_sent(socket_event_send_result&) {
         if (!error_)
             return;
-        note("last packet sent");
+        trace("last packet sent");
         tell(socket_event_shutdown{});
     }
 
     void on_shutdown(socket_event_shutdown&) {
-        note("shutdown received");
+        trace("shutdown received");
         close_socket();
         serial::send(server_, serial_event_close{this});
     }
@@ -121,17 +121,12 @@ private:
     void send(packet, packet body, piece which, later_content) override {
         send_response(std::move(body), which);
     }
-    void cmd_start(packet) override { note("dummy do cmd"); }
+    void cmd_start(packet) override { trace("dummy do cmd"); }
 
     void tell(event e) { serial::send(socket_.get(), std::move(e)); }
     void close_socket() {
         if (socket_)
             serial::send(provider_.get(), serial_event_close{socket_.take()});
-    }
-    template <class... Values>
-    void note(format_for<Values...> format, const Values&... values) const {
-        if (trace)
-            debug::vprintf(format.text, pack_values(values...));
     }
 
     tftp& server_;
@@ -165,9 +160,8 @@ void tftp::serial_event(serial*, event& e) {
     if (e.is<socket_event_connect_complete, socket_event_recvfrom_result>())
         send(listen_socket_.get(), socket_event_recv{.count = 1});
     if (const auto* datagram = e.as<socket_event_recvfrom_result>(); datagram && provider_) {
-        if (trace)
-            debug::printf("tftp rx: %#a:%i -> %#a:%i", datagram->src_addr, datagram->src_port,
-                          datagram->dst_addr, datagram->dst_port);
+        trace("tftp rx: %#a:%i -> %#a:%i", datagram->src_addr, datagram->src_port,
+              datagram->dst_addr, datagram->dst_port);
         requests_.put_tail(std::make_unique<tftp_request>(*this, *provider_, *datagram));
     } else if (const auto* close = e.as<serial_event_close>()) {
         if (auto* request = alive_as<tftp_request>(close->closing))

@@ -18,9 +18,9 @@ void dav_answer::abandon() {
 void dav_answer::send_header(const std::string& header, packet body, piece which, bool chunked) {
     if (is_complete_)
         return;
-    trace_.note("webdav_backend::send_resp(%u) bytes=%u complete=%u",
-                str::to_unsigned(header.substr(header.find(' ')), 10), body.length(),
-                which == piece::last);
+    trace_("webdav_backend::send_resp(%u) bytes=%u complete=%u",
+           str::to_unsigned(header.substr(header.find(' ')), 10), body.length(),
+           which == piece::last);
     const bool too_late = std::exchange(has_begun_, true);
     is_complete_ = too_late || which == piece::last;
     using later = servlet_context::later_content;
@@ -34,8 +34,8 @@ void dav_answer::send_header(const std::string& header, packet body, piece which
 void dav_answer::send_piece(packet bytes, piece which) {
     if (is_complete_)
         return;
-    trace_.note("webdav_backend::send_resp() bytes=%u complete=%u", bytes.length(),
-                which == piece::last);
+    trace_("webdav_backend::send_resp() bytes=%u complete=%u", bytes.length(),
+           which == piece::last);
     is_complete_ = which == piece::last;
     request_->send_response(std::move(bytes), which);
 }

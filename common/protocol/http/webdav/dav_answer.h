@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class dav_answer {
 public:
-    dav_answer(const http_head& head, dav_trace trace) : head_(head), trace_(trace) {}
+    dav_answer(const http_head& head, trace_switch trace) : head_(head), trace_(trace) {}
 
     void start(servlet_context& request);
     void abandon();                                       // its client has gone
@@ -34,7 +34,7 @@ private:
     void send_header(const std::string& header, packet body, piece which, bool chunked = false);
 
     const http_head& head_; // of the request
-    const dav_trace trace_;
+    const trace_switch trace_;
     servlet_context* request_ = nullptr;
     bool has_begun_ = false;
     bool is_complete_ = true;

@@ -20,10 +20,10 @@ void dav_handle::give_back() {
 
 // ---- Directories
 
-bool dav_directory::open(const dav_request& request, uint32_t order, dav_trace trace) {
+bool dav_directory::open(const dav_request& request, uint32_t order, trace_switch trace) {
     const dav_place& place = request.place;
     if (!place.provider ||
-        !take(request, place.provider->create_directory(user_, 0, "WDS-DIR", trace.is_on())))
+        !take(request, place.provider->create_directory(user_, 0, "WDS-DIR", trace)))
         return false;
     tell(file_event_opendir{.name = place.path, .order = order});
     return true;
@@ -43,7 +43,7 @@ bool dav_directory::closed() {
 
 bool dav_file::open(const dav_request& request, uint32_t flags) {
     const dav_place& place = request.place;
-    if (!take(request, place.provider->create_file(user_, 0, "WDS-FILE", trace_.is_on())))
+    if (!take(request, place.provider->create_file(user_, 0, "WDS-FILE", trace_)))
         return false;
     client_ = request.client;
     is_read_ = flags == file_flag::read;
@@ -56,12 +56,12 @@ void dav_file::close() {
     if (!exists() || !begin_closing())
         return;
     tell(file_event_close{});
-    trace_.note("WEBDAV-CLOSE-STATE: %s->%s", "IDLE", "CLOSING");
+    trace_("WEBDAV-CLOSE-STATE: %s->%s", "IDLE", "CLOSING");
 }
 
 // A handle closes of itself when its drive is taken away.
 bool dav_file::closed() {
-    trace_.note("WEBDAV-CLOSE-STATE: %s->%s", is_closing() ? "CLOSING" : "IDLE", "CLOSED");
+    trace_("WEBDAV-CLOSE-STATE: %s->%s", is_closing() ? "CLOSING" : "IDLE", "CLOSED");
     give_back();
     return begin_closing() || transfer_ != transfer::idle;
 }
@@ -76,8 +76,7 @@ void dav_file::enter(transfer state) {
     if (state == transfer_)
         return;
     const enum_words<transfer> names{"IDLE", "WAIT", is_read_ ? "READING" : "WRITING"};
-    trace_.note("WEBDAV-%s-STATE: %s->%s", is_read_ ? "GET" : "PUT", names[transfer_],
-                names[state]);
+    trace_("WEBDAV-%s-STATE: %s->%s", is_read_ ? "GET" : "PUT", names[transfer_], names[state]);
     transfer_ = state;
     last_change_ = kernel::get_timestamp();
 }

@@ -35,14 +35,14 @@ public:
     using dav_handle::dav_handle;
 
     // False when there is no handle for it.
-    bool open(const dav_request& request, uint32_t order, dav_trace trace);
+    bool open(const dav_request& request, uint32_t order, trace_switch trace);
     void close();  // unless it is closing
     bool closed(); // true when nobody has asked for that
 };
 
 class dav_file : public dav_handle {
 public:
-    dav_file(serial& user, webdav_share& share, const dav_answer& answer, dav_trace trace)
+    dav_file(serial& user, webdav_share& share, const dav_answer& answer, trace_switch trace)
         : dav_handle(user), share_(share), answer_(answer), trace_(trace) {}
 
     bool open(const dav_request& request, uint32_t flags); // false when there is no handle for it
@@ -64,7 +64,7 @@ public:
 private:
     webdav_share& share_;
     const dav_answer& answer_;
-    const dav_trace trace_;
+    const trace_switch trace_;
     ip_addr client_;
     bool is_read_ = false;                                     // or written
     std::optional<webdav_share::open_files::iterator> listed_; // while there is a handle

@@ -8,8 +8,8 @@ namespace tarv_os {
 class dav_method {
 public:
     explicit dav_method(webdav_backend& backend)
-        : backend(backend), request(backend.request()), answer(backend.answer), file(backend.file),
-          directory(backend.directory) {}
+        : note(backend.tracing), backend(backend), request(backend.request()),
+          answer(backend.answer), file(backend.file), directory(backend.directory) {}
     dav_method(const dav_method&) = delete;
     virtual ~dav_method() = default;
 
@@ -38,11 +38,7 @@ protected:
     void answer_failure(file_result result, statuses known = {});
     static constexpr std::pair not_found{file_result::not_found, "404 Not Found"};
 
-    template <class... Values>
-    void note(format_for<Values...> format, const Values&... values) const {
-        backend.tracing.note(format, values...);
-    }
-
+    const trace_switch& note;
     webdav_backend& backend;
     const dav_request& request;
     dav_answer& answer;

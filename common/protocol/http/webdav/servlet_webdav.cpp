@@ -24,8 +24,7 @@ private:
             backend_ = last;
         } else {
             webdav_share& share = *context.webdav();
-            backend_ = &share.backends.put_tail(
-                std::make_unique<webdav_backend>(share, context.servlet_trace()));
+            backend_ = &share.backends.put_tail(std::make_unique<webdav_backend>(share, note));
         }
         context.last_webdav_backend = backend_.get();
         backend_->start(context, std::move(path));

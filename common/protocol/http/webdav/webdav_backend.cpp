@@ -23,7 +23,7 @@ std::shared_ptr<webdav_share> webdav_share::of_device() {
 
 webdav_backend::webdav_backend(webdav_share& share, bool traced)
     : serial("WEBDAV-BACKEND", mem_stamp_of_block(this)), share(share), tracing(traced) {
-    tracing.note("webdav_backend::webdav_backend(%s.%u) ...", name(), level());
+    tracing("webdav_backend::webdav_backend(%s.%u) ...", name(), level());
     if (const auto order = the_vars ? the_vars->read("WEBDAV", "SORT-ORDER") : std::nullopt)
         sort_order_ = str::to_unsigned(order->str());
 }
@@ -48,17 +48,17 @@ bool webdav_backend::can_go_on_with(const dav_path& wanted) const {
 
 void webdav_backend::start(servlet_context& request, dav_path wanted) {
     if (method_) {
-        tracing.note("webdav_backend::renew(%s.%u) ...", name(), level());
+        tracing("webdav_backend::renew(%s.%u) ...", name(), level());
         timer_.stop();
     }
     request_ = {request.client, request.head, std::move(wanted), {}};
     const dav_place& place = request_.place = request_.path.locate();
     answer.start(request);
     if (place.provider)
-        tracing.note("webdav_backend::set_resource(%s.%u) file_io=%s", name(), level(),
-                     place.provider->name());
+        tracing("webdav_backend::set_resource(%s.%u) file_io=%s", name(), level(),
+                place.provider->name());
     else
-        tracing.note("webdav_backend::set_resource(%s.%u) buffer=%s", name(), level(), place.path);
+        tracing("webdav_backend::set_resource(%s.%u) buffer=%s", name(), level(), place.path);
 
     const bool shows_root = place.path == "/" && (request.head.method == http_method::get ||
                                                   request.head.method == http_method::propfind);
@@ -69,7 +69,7 @@ void webdav_backend::start(servlet_context& request, dav_path wanted) {
 }
 
 void webdav_backend::session_deleted() {
-    tracing.note("webdav_backend::session_deleted() ...");
+    tracing("webdav_backend::session_deleted() ...");
     answer.abandon();
     timer_.start(dav_linger_ticks);
 }
@@ -107,15 +107,15 @@ void webdav_backend::on_data(private_event_data& e) {
 }
 
 void webdav_backend::serial_timeout(context_t) {
-    tracing.note("webdav_backend::serial_timeout(%s.%u) ...", name(), level());
+    tracing("webdav_backend::serial_timeout(%s.%u) ...", name(), level());
     try_delete();
 }
 
 void webdav_backend::try_delete() {
-    tracing.note("webdav_backend::try_delete(%s.%u) session=0x%X file=0x%X directory=0x%X "
-                 "pending_requests=%u send_complete=%u private_data_pending=%u ...",
-                 name(), level(), answer.request() != nullptr, file.exists(), directory.exists(),
-                 outstanding_, answer.is_complete(), private_pending_);
+    tracing("webdav_backend::try_delete(%s.%u) session=0x%X file=0x%X directory=0x%X "
+            "pending_requests=%u send_complete=%u private_data_pending=%u ...",
+            name(), level(), answer.request() != nullptr, file.exists(), directory.exists(),
+            outstanding_, answer.is_complete(), private_pending_);
     if (answer.request() || file.exists() || directory.exists() || private_pending_ ||
         (outstanding_ && request_.place.provider))
         return close_handle("try_delete");
@@ -138,8 +138,8 @@ void webdav_backend::tell_provider(event e) {
 
 void webdav_backend::close_handle(const char* caller) {
     if (file.exists() && file.state() == dav_file::transfer::busy)
-        tracing.note("webdav_backend::%s() Wait for last %s to complete ...", caller,
-                     request_.head.method == http_method::get ? "FILE_READ" : "FILE_WRITE");
+        tracing("webdav_backend::%s() Wait for last %s to complete ...", caller,
+                request_.head.method == http_method::get ? "FILE_READ" : "FILE_WRITE");
     else if (file.exists())
         file.close();
     else if (directory.exists())

@@ -43,7 +43,7 @@ public:
     void tell_provider(event e); // an error is the answer without one
 
     webdav_share& share;
-    const dav_trace tracing;
+    const trace_switch tracing;
     dav_answer answer{request_.head, tracing};
     dav_file file{*this, share, answer, tracing};
     dav_directory directory{*this};

@@ -150,7 +150,7 @@ private:
 
     void tell(std::string_view what, const packet& message = {}) const {
         note("servlet_websocket %x: %s", mem_stamp(this), what);
-        if (message && context.servlet_trace())
+        if (message && note)
             debug::dump_packet(message.copy_head(16384));
     }
 

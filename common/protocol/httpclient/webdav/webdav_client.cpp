@@ -24,20 +24,20 @@ public:
     }
 
     bool configure(arguments args) {
-        traces = {str::args_value(args, "/trace") != nullptr,
-                  str::args_value(args, "/xml-trace") != nullptr};
+        traces.own = str::args_value(args, "/trace");
+        traces.xml = str::args_value(args, "/xml-trace");
         return true;
     }
 
     serial* get_serial() override { return this; }
 
     serial* create_file(serial& user, context_t context, const char* name, bool traced) override {
-        note("create_file()");
+        traces.own("webdav_client::create_file() ...");
         return keep(make_webdav_file(handles_, name, traces_with(traced)), user, context);
     }
     serial* create_directory(serial& user, context_t context, const char* name,
                              bool traced) override {
-        note("create_directory()");
+        traces.own("webdav_client::create_directory() ...");
         return keep(make_webdav_directory(handles_, name, traces_with(traced)), user, context);
     }
 
@@ -48,7 +48,9 @@ private:
         event asked;
     };
 
-    webdav_traces traces_with(bool traced) const { return {traces.own || traced, traces.xml}; }
+    webdav_traces traces_with(bool traced) const {
+        return {trace_switch(traces.own || traced), traces.xml};
+    }
 
     serial* keep(std::unique_ptr<webdav_handle> made, serial& user, context_t context) {
         made->bind(user, context);
@@ -63,7 +65,7 @@ private:
             if (auto* handle = alive_as<webdav_handle>(close->closing))
                 handle->try_delete();
         } else if (e.is<module_event_cmd>()) {
-            note("module_cmd()");
+            traces.own("webdav_client::module_cmd() ...");
             send(serial_ref(sender), module_event_cmd_result{.data = packet("ok\r\n")});
         } else if (serial_is_alive(sender)) {
             answer(*sender, e);
@@ -78,7 +80,8 @@ private:
     void take(operation next) {
         if (!current_.asked)
             return start(std::move(next));
-        note("serial_event() Postpone operation 0x%X", next.asked.number());
+        traces.own("webdav_client::serial_event() Postpone operation 0x%X ...",
+                   next.asked.number());
         postponed_.push_back(std::move(next));
         if (!blocking_timer_.running())
             blocking_timer_.start(blocking_ticks);
@@ -104,7 +107,7 @@ private:
     }
 
     void ask(const char* what, httpclient_method method, const std::string& url) {
-        note("%s(%s)", what, url);
+        traces.own("webdav_client::%s(%s) ...", what, url);
         if (url.empty())
             finish(file_result::error);
         else if (method == httpclient_method::propfind)
@@ -115,7 +118,7 @@ private:
 
     template <class Transfer>
     void transfer(const char* what, httpclient_method method, const Transfer& e) {
-        note("%s(%s->%s)", what, e.from.view(), e.to.view());
+        traces.own("webdav_client::%s(%s->%s) ...", what, e.from.view(), e.to.view());
         if (e.from.empty() || e.to.empty())
             return finish(file_result::error);
         request({.method = method,
@@ -155,7 +158,8 @@ private:
     }
 
     void put_entry(webdav_entry entry) override {
-        note("put_entry(%s) %s", entry.href, entry.collection ? "directory" : "file");
+        traces.own("webdav_client::put_entry(%s) %s ...", entry.href,
+                   entry.collection ? "directory" : "file");
         found_ = std::move(entry);
     }
 
@@ -187,7 +191,8 @@ private:
         operation next = std::move(postponed_.front());
         postponed_.pop_front();
         blocking_timer_.stop();
-        note("idle() Process postponed operation 0x%X", next.asked.number());
+        traces.own("webdav_client::idle() Process postponed operation 0x%X ...",
+                   next.asked.number());
         start(std::move(next));
     }
 

@@ -26,7 +26,7 @@ private:
     }
 
     void on_opendir(file_event_opendir& e) {
-        note("opendir(%s)", e.name.view());
+        traces.own("webdav_directory::opendir(%s) ...", e.name.view());
         if (state_ != state::closed)
             return send_bound(file_event_opendir_result{file_result::busy});
         url_ = as_folder(e.name);
@@ -40,13 +40,13 @@ private:
     }
 
     void on_readdir(file_event_readdir&) {
-        note("readdir(%s)", url_);
+        traces.own("webdav_directory::readdir(%s) ...", url_);
         ++waiting_;
         serve_readers();
     }
 
     void on_closedir(file_event_closedir& e) {
-        note("closedir()");
+        traces.own("webdav_directory::closedir() ...");
         abandon();
         state_ = state::closed;
         unread_.clear();
@@ -111,7 +111,8 @@ private:
     }
 
     void put_entry(webdav_entry found) override {
-        note("put_entry(%s) %s", found.href, found.collection ? "directory" : "file");
+        traces.own("webdav_directory::put_entry(%s) %s ...", found.href,
+                   found.collection ? "directory" : "file");
         if (state_ == state::opening) {
             open_result_ = found.collection ? file_result::success : file_result::not_found;
             return;

@@ -28,7 +28,7 @@ private:
 
     void on_open(file_event_open& e) {
         const std::string url = trimmed(e.name);
-        note("open(%s)", url);
+        traces.own("webdav_file::open(%s) ...", url);
         const bool writes = e.flags & file_flag::write;
         if (is_busy() || !url_.empty())
             return send_bound(file_event_open_result{file_result::busy});
@@ -51,7 +51,7 @@ private:
     }
 
     void on_read(file_event_read& e) {
-        note("read()");
+        traces.own("webdav_file::read() ...");
         if (url_.empty() || putting_)
             return send_bound(file_event_read_result{.eof = true});
         operation_ = operation::read;
@@ -68,7 +68,7 @@ private:
     }
 
     void on_write(file_event_write& e) {
-        note("write(%u)", e.data.length());
+        traces.own("webdav_file::write(%u) ...", e.data.length());
         if (url_.empty() || !e.data)
             return send_bound(file_event_write_result{file_result::error});
         if (!writable_)
@@ -89,7 +89,7 @@ private:
     }
 
     void on_close(file_event_close& e) {
-        note("close() chunked_writing=%u", putting_);
+        traces.own("webdav_file::close() chunked_writing=%u ...", putting_);
         close_reason_ = e.reason;
         operation_ = operation::close;
         if (putting_)

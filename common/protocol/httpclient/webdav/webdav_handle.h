@@ -29,7 +29,7 @@ private:
 };
 
 inline void webdav_handle::try_delete() {
-    note("try_delete()%s", is_busy() ? " Postpone deletion" : "");
+    traces.own("%s::try_delete()%s ...", class_name, is_busy() ? " Postpone deletion" : "");
     alive_ = false;
     if (!is_busy())
         retire(owner_.remove(*this));

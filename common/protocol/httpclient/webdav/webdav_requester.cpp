@@ -12,7 +12,7 @@ static url_context next_webdav_context = 0x10000000;
 
 webdav_requester::webdav_requester(const char* class_name, const char* client_name,
                                    webdav_traces traces)
-    : traces(traces), class_name_(class_name), client_name_(client_name) {
+    : traces(traces), class_name(class_name), client_name_(client_name) {
     if (the_httpclient_provider)
         client_ = the_httpclient_provider->create_httpclient(*this, client_name_);
 }
@@ -59,9 +59,9 @@ void webdav_requester::disconnect() {
 }
 
 void webdav_requester::status(url_context context, bool, int status, int content_length) {
-    note("status(0x%X) status=%i", context, status);
+    traces.own("%s::status(0x%X) status=%i ...", class_name, context, status);
     if (!is_current(context))
-        return debug::printf("%s::status(0x%X) ERROR: Wrong transaction context!", class_name_,
+        return debug::printf("%s::status(0x%X) ERROR: Wrong transaction context!", class_name,
                              context);
     if (status < 200)
         return;
@@ -76,7 +76,7 @@ void webdav_requester::status(url_context context, bool, int status, int content
 }
 
 void webdav_requester::recv_data(url_context context, packet data) {
-    note("recv_data(0x%X) len=%u", context, data.length());
+    traces.own("%s::recv_data(0x%X) len=%u ...", class_name, context, data.length());
     if (!is_current(context)) {
         if (data) // else the connection would stay, and not hear that the server closes
             client_->recv_next(context);

@@ -1,8 +1,8 @@
 // What the WebDAV client, its files and its directories have in common: one HTTP request at a time.
 #pragma once
 
-#include "common/os/debug.h"
 #include "common/os/file_events.h"
+#include "common/os/trace_switch.h"
 #include "common/protocol/httpclient/httpclient.h"
 #include "common/protocol/httpclient/webdav/webdav_xml.h"
 
@@ -11,8 +11,8 @@
 namespace tarv_os {
 
 struct webdav_traces {
-    bool own = false;
-    bool xml = false;
+    trace_switch own;
+    trace_switch xml;
 };
 
 class webdav_requester : httpclient, protected webdav_xml_callback {
@@ -45,12 +45,8 @@ protected:
     static std::string trimmed(std::string_view path);
     static std::string as_folder(std::string_view path); // ends in "/", unless it is empty
 
-    template <class... Values>
-    void note(format_for<Values...> format, const Values&... values) const {
-        if (traces.own)
-            debug::printf("%s::%s ...", class_name_, lib_string(format, values...));
-    }
     webdav_traces traces;
+    const char* const class_name; // for traces
 
 private:
     void status(url_context context, bool header_complete, int status, int content_length) final;
@@ -58,7 +54,6 @@ private:
     void sent(url_context context) final;
     bool is_current(url_context context) const { return running_ && context == context_; }
 
-    const char* const class_name_;
     const char* const client_name_;
     httpclient_ptr client_; // none on a device without an HTTP client
     url_context context_ = 0;

@@ -71,7 +71,7 @@ struct webdav_xml::window {
 };
 
 webdav_xml::webdav_xml(webdav_xml_callback& callback, bool traced)
-    : callback_(callback), traced_(traced), window_(std::make_unique<window>()) {}
+    : callback_(callback), trace_(traced), window_(std::make_unique<window>()) {}
 
 webdav_xml::~webdav_xml() = default;
 
@@ -136,9 +136,8 @@ std::string webdav_xml::local_name(xml_io::index element) {
          at = document.get_next(attribute, element, at)) {
         const auto prefix = str::after_prefix(document.text(at), "xmlns:");
         if (prefix && str::after_prefix(document.text(at + 1), "DAV:") &&
-            prefixes_.size() < max_dav_prefixes &&
-            prefixes_.insert(str::to_lower(*prefix)).second && traced_)
-            debug::printf("webdav_xml::add_namespace(%s) ...", *prefix);
+            prefixes_.size() < max_dav_prefixes && prefixes_.insert(str::to_lower(*prefix)).second)
+            trace_("webdav_xml::add_namespace(%s) ...", *prefix);
     }
     const std::string name = str::to_lower(document.text(element));
     const size_t colon = name.find(':');
@@ -160,8 +159,7 @@ void webdav_xml::read_element(xml_io::index element, std::string_view inside, we
     const xml_io& document = window_->document;
     for (auto child = document.get_tag(element); child != xml_io::none;
          child = document.get_next_tag(element, nullptr, child)) {
-        if (traced_)
-            debug::printf("webdav_xml::read_%s() [%u] %s", inside, child, document.text(child));
+        trace_("webdav_xml::read_%s() [%u] %s", inside, child, document.text(child));
         const std::string name = local_name(child);
         const auto is = [&](const char* parent, const char* own) {
             return inside == parent && name == own;

@@ -40,7 +40,7 @@ private:
     std::string local_name(xml_io::index element); // in small letters; empty unless it is of DAV
 
     webdav_xml_callback& callback_;
-    const bool traced_;
+    const trace_switch trace_;
     std::unique_ptr<window> window_;
     xml_io::index last_read_ = xml_io::none; // of the top element's children
     bool ended_ = false;
