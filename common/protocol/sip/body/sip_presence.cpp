@@ -146,8 +146,7 @@ std::vector<fty_event_presence_notify> sip_presence::decode_list(const packet& b
             return events;
         next = rest.find(boundary);
         if (next == rest.npos || next + 2 * boundary.size() > max_part) {
-            if (trace_)
-                debug::printf("sip_presence::decode_list() Skip this chunk (too large)!");
+            trace_("sip_presence::decode_list() Skip this chunk (too large)!");
             continue;
         }
         const std::string_view document = behind_part_headers(rest.substr(0, next));

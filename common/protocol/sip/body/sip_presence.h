@@ -43,7 +43,7 @@ public:
     std::vector<person> persons;
 
 private:
-    bool trace_;
+    trace_switch trace_;
 };
 
 // The encoders take entity and contacts with or without angle brackets. Of the facilities they use

@@ -16,9 +16,8 @@ static uint32_t next_call_number() {
 }
 
 sip_call::sip_call(sip_signaling& sig_app, sip_call_user* user)
-    : serial(sig_app, "SIP_CALL", mem_stamp_of_block(this)),
-      sip_debug(sig_app.provider.debug_trace), provider(sig_app.provider), sig_app(sig_app),
-      call_number(next_call_number()), outgoing(user),
+    : serial(sig_app, "SIP_CALL", mem_stamp_of_block(this)), note(sig_app.provider.note),
+      provider(sig_app.provider), sig_app(sig_app), call_number(next_call_number()), outgoing(user),
       conf_guid(user ? user->conf_id : kernel::create_guid()),
       call_guid(user ? user->call_id : kernel::create_guid()),
       session_timer(*this, session_timer_id, provider.settings.session_expires), call_user_(user) {

@@ -65,8 +65,7 @@ struct sip_call_setup {
 class sip_call final : public serial,
                        public sip_bound_to_endpoint,
                        public sip_owned_by_interface,
-                       public sip_dns_asker,
-                       public sip_debug {
+                       public sip_dns_asker {
 public:
     MEM_CLASS_DESCRIBED(sip_call, "sip_call", describe)
 
@@ -124,6 +123,8 @@ public:
     void lose_session(); // it wasn't refreshed: the call layer gets SIG_DISC, the BYE tells why
     void replace();      // by a new dialog with the same peer
     void give_security_info(); // SIG_SECURITY_INFO
+
+    trace_switch note; // with the provider's "/dbg-trace"
 
     // ---- Its parts. Scripts see in which order they ask the system for timers.
 

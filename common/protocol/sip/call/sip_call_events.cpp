@@ -150,8 +150,8 @@ void sip_call::notify_sig_app(event e) {
         offer_to_listeners(std::move(e));
     else if (e.is<sig_event_rel>())
         try_delete();
-    else if (trace)
-        debug::printf("SIP: Can't notify sig_app: event=0x%X call-state=%u", e.number(), state_);
+    else
+        trace("SIP: Can't notify sig_app: event=0x%X call-state=%u", e.number(), state_);
 }
 
 // ---- The offer of an incoming call

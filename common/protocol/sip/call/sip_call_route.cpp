@@ -294,8 +294,8 @@ std::optional<sip_socket_addr> sip_call_route::take_answer(const dns_event_query
                              .recursion = !closed});
     if (!found)
         return {};
-    if (ip_addr_is_any(found->addr) && !closed && call_.trace)
-        debug::printf("sip_call::dns_result() Failed to resolve '%s'", query.name);
+    if (ip_addr_is_any(found->addr) && !closed)
+        call_.trace("sip_call::dns_result() Failed to resolve '%s'", query.name);
     sig_app.calls.lookup_ended(query.name, answer.result);
     if (named_port_)
         found->port = named_port_;

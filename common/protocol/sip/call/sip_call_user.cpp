@@ -12,9 +12,8 @@ constexpr uint32_t error_coder_selection = 0x70004, error_media_config = 0x70005
 
 sip_call_user::sip_call_user(sip_signaling& sig_app, uint32_t call_flags, const char* name,
                              bool traced)
-    : call(name, mem_stamp_of_block(this), traced, sig_app.owner()),
-      sip_debug(sig_app.provider.debug_trace), sig_app(sig_app),
-      sends_rtp_dtmf(!(call_flags & call_option::no_rtp_dtmf)) {
+    : call(name, mem_stamp_of_block(this), traced, sig_app.owner()), note(sig_app.provider.note),
+      sig_app(sig_app), sends_rtp_dtmf(!(call_flags & call_option::no_rtp_dtmf)) {
     call_id = kernel::create_guid();
     conf_id = kernel::create_guid();
     note("sip_call_user::sip_call_user(%s.%u) ...", this->name(), level());

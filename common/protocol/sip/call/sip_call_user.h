@@ -21,10 +21,7 @@ private:
 
 // Stands between the call layer and one sip_call, or listens for calls on its interface. The
 // interface owns it until the call layer closes it.
-class sip_call_user final : public call,
-                            public sip_listening,
-                            public sip_owned_by_interface,
-                            public sip_debug {
+class sip_call_user final : public call, public sip_listening, public sip_owned_by_interface {
 public:
     MEM_CLASS_DESCRIBED(sip_call_user, "sip_call_user", describe)
 
@@ -45,6 +42,7 @@ public:
     void coder_selection_failed();
     void media_config_failed();
 
+    trace_switch note; // with the provider's "/dbg-trace"
     sip_signaling& sig_app;
     sip_digit_ways digits;
     const bool sends_rtp_dtmf; // as its call flags say

@@ -112,7 +112,7 @@ void sip_client_calls::update() {
     for (calls* bound : {&incoming_, &outgoing_, &control_}) {
         for (sip_call& call : *bound) {
             call.trace = client_.trace;
-            call.debug_trace = client_.debug_trace;
+            call.note = client_.note;
         }
     }
 }

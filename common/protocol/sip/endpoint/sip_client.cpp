@@ -18,10 +18,10 @@ static uint64_t last_endpoint_rank = 0;
 // ---- Life
 
 sip_client::sip_client(sip_port& port, const sip_new_client& peer)
-    : serial("SIP-CLIENT", port.level(), port.trace, port.owner()),
-      sip_debug(port.provider.debug_trace), provider(port.provider), aor(peer.aor),
-      domain(SIP_URI(aor).host), rank(++last_endpoint_rank), source_port(peer.source_port),
-      remote_cert_name(peer.remote_cert_name), behind_nat(peer.behind_nat) {
+    : serial("SIP-CLIENT", port.level(), port.trace, port.owner()), note(port.provider.note),
+      provider(port.provider), aor(peer.aor), domain(SIP_URI(aor).host), rank(++last_endpoint_rank),
+      source_port(peer.source_port), remote_cert_name(peer.remote_cert_name),
+      behind_nat(peer.behind_nat) {
     note("SIP-Client(%s.%u) <%s> ...", name(), level(), aor);
     transport = &port;
     ++living_endpoints;
@@ -93,15 +93,15 @@ static const char* endpoint_state_name(sip_client::state_id state) {
 }
 
 void sip_client::set_state(state_id next) {
-    if (trace && next != state_)
-        debug::printf("SIP-Client(%s.%u) %s->%s", name(), level(), endpoint_state_name(state_),
-                      endpoint_state_name(next));
+    if (next != state_)
+        trace("SIP-Client(%s.%u) %s->%s", name(), level(), endpoint_state_name(state_),
+              endpoint_state_name(next));
     state_ = next;
 }
 
 void sip_client::update() {
     trace = provider.trace;
-    debug_trace = provider.debug_trace;
+    note = provider.note;
     calls.update();
 }
 

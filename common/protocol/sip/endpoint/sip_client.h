@@ -14,7 +14,6 @@
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
-#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/sig_event.h"
 
 namespace tarv_os {
@@ -24,10 +23,7 @@ struct sip_dns_query_context;
 // An address of record and where it is reached: one registered contact, or a passing peer that
 // lives as long as it has calls. It owns the transactions with that peer and its subscriptions; its
 // port owns it.
-class sip_client final : public serial,
-                         public sip_transaction_user,
-                         public sip_dns_asker,
-                         public sip_debug {
+class sip_client final : public serial, public sip_transaction_user, public sip_dns_asker {
 public:
     MEM_CLASS(sip_client, "sip_client")
 
@@ -89,6 +85,7 @@ public:
         note("sip_client::%s(%s.%u) ...", function, name(), level());
     }
 
+    trace_switch note; // with the provider's "/dbg-trace"
     sip_provider& provider;
     const text aor;
     const text domain;          // of the AOR, and the realm of its challenges

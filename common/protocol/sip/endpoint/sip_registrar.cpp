@@ -8,9 +8,8 @@
 namespace tarv_os {
 
 sip_registrar::sip_registrar(sip_provider& provider, const text& local_domain)
-    : serial("SIP_RAS_APP", provider.level(), provider.trace, &provider),
-      sip_debug(provider.debug_trace), provider(provider), local_domain(local_domain),
-      local_port(provider.default_port()) {
+    : serial("SIP_RAS_APP", provider.level(), provider.trace, &provider), note(provider.note),
+      provider(provider), local_domain(local_domain), local_port(provider.default_port()) {
     note("SIP-Registrar(%s.%u) local_domain=%s ...", name(), level(), local_domain);
 }
 
@@ -21,7 +20,7 @@ sip_registrar::~sip_registrar() {
 
 void sip_registrar::update() {
     trace = provider.trace;
-    debug_trace = provider.debug_trace;
+    note = provider.note;
     note("sip_registrar::update(%s.%u) ...", name(), level());
 }
 

@@ -4,7 +4,6 @@
 #include "common/lib/list.h"
 #include "common/lib/str.h"
 #include "common/protocol/sip/sip_forward.h"
-#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/ras_event.h"
 
 #include <unordered_map>
@@ -16,7 +15,7 @@ class sip_registration;
 // Passes RAS events between registering endpoints and its user, who decides about them. Its
 // provider owns it until it has been stopped, and its endpoints end with it; the list element is
 // its place at its port.
-class sip_registrar final : public serial, public list_element, public sip_debug {
+class sip_registrar final : public serial, public list_element {
 public:
     MEM_CLASS(sip_registrar, "sip_registrar")
 
@@ -31,6 +30,7 @@ public:
     context_t queue_discovery(sip_registration& asking);
     void forget_discovery(context_t context) { discoveries_.erase(context); }
 
+    trace_switch note; // with the provider's "/dbg-trace"
     sip_provider& provider;
     text local_domain;
     const uint16_t local_port;

@@ -34,7 +34,7 @@ bool calc_auth_data(sip_provider& provider, const SIPMessage& response, str::vie
                     const sip_account& account, sip_auth_data& record) {
     const unsigned status = response.response_code();
     provider.note("sip::calc_auth_data(%u) scheme=%u ...", status, sip_auth_scheme::digest);
-    if (const SIP_Date date(response); date.present && provider.debug_trace)
+    if (const SIP_Date date(response); date.present && provider.note)
         provider.note("sip::calc_auth_data(%u) clock skew: %isecs", status,
                       rough_seconds(date.time) - rough_seconds(kernel::get_local_date()));
 

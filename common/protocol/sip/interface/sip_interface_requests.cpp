@@ -40,9 +40,9 @@ void sip_interface_requests::recv_response(sip_tac& tac, SIPMessage& response) {
         on_forwarding_result(tac, code == 200);
     else if (tac.method() == sip_method::refer)
         on_refer_response(tac, response);
-    else if (sig_app_.trace)
-        debug::printf("sip_signaling::recv_response() method: %u, result: %u ...", tac.method(),
-                      code);
+    else
+        sig_app_.trace("sip_signaling::recv_response() method: %u, result: %u ...", tac.method(),
+                       code);
 }
 
 void sip_interface_requests::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {

@@ -25,8 +25,8 @@ packet sip_alarm_xml(str::view aor, str::view message, unsigned code) {
 }
 
 sip_reg::sip_reg(sip_signaling& sig_app, const char* name)
-    : serial(name, sig_app.level(), sig_app.trace, sig_app.owner()),
-      sip_debug(sig_app.provider.debug_trace), provider(sig_app.provider) {
+    : serial(name, sig_app.level(), sig_app.trace, sig_app.owner()), note(sig_app.provider.note),
+      provider(sig_app.provider) {
     note("sip_reg::sip_reg(%s.%u) ...", name, level());
     bind(sig_app, 0);
 }
@@ -57,8 +57,8 @@ const char* sip_reg::state_name() const {
 }
 
 void sip_reg::change_state(state_id next) {
-    if (trace && next != state_)
-        debug::printf("SIP-Reg(%s.%u) %s->%s", name(), level(), state_name(), reg_state_name(next));
+    if (next != state_)
+        trace("SIP-Reg(%s.%u) %s->%s", name(), level(), state_name(), reg_state_name(next));
     state_ = next;
 }
 

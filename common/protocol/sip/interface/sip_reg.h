@@ -7,7 +7,6 @@
 #include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_settings.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
-#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/ras_event.h"
 
 namespace tarv_os {
@@ -47,7 +46,7 @@ struct sip_reg_identity {
 
 // Registers one address of record and keeps it registered. Its interface owns it, and hears
 // RAS_REGISTRATION_UP and RAS_REGISTRATION_DOWN from it.
-class sip_reg final : public serial, public sip_transaction_user, public sip_debug {
+class sip_reg final : public serial, public sip_transaction_user {
 public:
     MEM_CLASS_DESCRIBED(sip_reg, "sip_reg", describe)
 
@@ -97,6 +96,7 @@ public:
     std::string server_uri() const { return lib_string("sip:%s", identity_.domain); }
     void ended_by_server();
 
+    trace_switch note; // with the provider's "/dbg-trace"
     sip_provider& provider;
     const sip_reg_identity& identity = identity_;
     const sip_reg_server& server = server_;

@@ -14,10 +14,9 @@ std::string sip_own_from(str::view aor, str::view endpoint_id) {
 }
 
 sip_signaling::sip_signaling(sip_provider& provider, const signaling_config& given)
-    : signaling(given.name, provider.level(), given.trace, &provider),
-      sip_debug(provider.debug_trace), provider(provider), config_(provider, given) {
-    if (trace)
-        debug::printf("SIP-Signaling(%s.%u) ...", name(), level());
+    : signaling(given.name, provider.level(), given.trace, &provider), note(provider.note),
+      provider(provider), config_(provider, given) {
+    trace("SIP-Signaling(%s.%u) ...", name(), level());
     note("sip_signaling::sip_signaling(%s.%u) voip_type=%u listen_port=%u domain=%s addr=%a/%a "
          "mask=%a key_len=%u ...",
          name(), level(), config.voip_type, config.listen_port, config.domain, config.addr,
@@ -34,9 +33,8 @@ sip_signaling::sip_signaling(sip_provider& provider, const signaling_config& giv
 }
 
 sip_signaling::~sip_signaling() {
-    if (trace)
-        debug::printf("SIP-Signaling(%s.%u) %s deleting (caller=%x) ...", name(), level(),
-                      registrations.aor(), 0);
+    trace("SIP-Signaling(%s.%u) %s deleting (caller=%x) ...", name(), level(), registrations.aor(),
+          0);
     life.end(); // the calls that end now must not register it again
 
     calls.end_users();
@@ -167,10 +165,10 @@ void sip_signaling::set_gk_cert(const text& certificate_name) {
 
 void sip_signaling::update() {
     trace = provider.traces.event;
-    debug_trace = provider.debug_trace;
+    note = provider.note;
     for (sip_reg* reg : registrations.all()) {
         reg->trace = trace;
-        reg->debug_trace = debug_trace;
+        reg->note = note;
     }
 }
 

@@ -13,7 +13,6 @@
 #include "common/protocol/sip/interface/sip_server_subscriptions.h"
 #include "common/protocol/sip/provider/sip_dns.h"
 #include "common/protocol/sip/provider/sip_port.h"
-#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/ras_event.h"
 #include "common/voip/signaling.h"
 
@@ -26,8 +25,7 @@ std::string sip_own_from(str::view aor, str::view endpoint_id);
 // provider owns it until the call layer closes it; its calls and call objects end with it.
 class sip_signaling final : public signaling,
                             public list_element, // among the interfaces of its port
-                            public sip_dns_asker,
-                            public sip_debug {
+                            public sip_dns_asker {
 public:
     MEM_CLASS(sip_signaling, "sip_signaling")
 
@@ -65,6 +63,7 @@ public:
         hosts.dns_result(answer, query);
     }
 
+    trace_switch note; // with the provider's "/dbg-trace"
     sip_provider& provider;
     const sip_interface_config& config = config_;
 

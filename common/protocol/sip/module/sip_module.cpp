@@ -76,7 +76,7 @@ void sip::update(sip_start_line line) {
     traces = line.traces;
     overload_limit = line.overload_limit;
     start_line_ = std::move(line);
-    debug_trace = traces.debug;
+    note = traces.debug;
     trace = traces.event;
     nat().set_trace(trace);
 

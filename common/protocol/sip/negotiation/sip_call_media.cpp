@@ -65,7 +65,7 @@ void sip_call_media::change_state(sip_media_state next, const char* reason) {
         assertion_failed(lib_string("Illegal media-state transition: %u->%u",
                                     static_cast<unsigned>(before), static_cast<unsigned>(next))
                              .c_str());
-    if (call_.trace || call_.debug_trace)
+    if (call_.trace || call_.note)
         debug::printf("sip_call::change_media_state() [0x%X] %s -> %s %s", call_.call_number,
                       media_state_names[before], media_state_names[next],
                       reason ? lib_string("(%s)", reason) : "");

@@ -11,8 +11,8 @@
 namespace tarv_os {
 
 sip_channel::sip_channel(sip_call_user& owner, const char* name, bool traced)
-    : serial(name, mem_stamp_of_block(this), traced, owner.owner()), sip_debug(owner.debug_trace),
-      owner(owner), provider(owner.sig_app.provider) {
+    : serial(name, mem_stamp_of_block(this), traced, owner.owner()), note(owner.note), owner(owner),
+      provider(owner.sig_app.provider) {
     note("sip_channel::sip_channel(%s.%u) ...", this->name(), level());
 }
 
@@ -115,7 +115,7 @@ void sip_channel::init(channel_event_init& e) {
     }
 
     preferences.set(wanted);
-    if (!debug_trace)
+    if (!note)
         return;
     note("sip_channel::init(%s.%u) general-prefs: %s", name(), level(),
          preferences_text(preferences.general()));

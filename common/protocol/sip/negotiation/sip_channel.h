@@ -6,14 +6,13 @@
 #include "common/protocol/sip/negotiation/sip_channel_preferences.h"
 #include "common/protocol/sip/negotiation/sip_local_media.h"
 #include "common/protocol/sip/sip_forward.h"
-#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/sig_event.h"
 
 namespace tarv_os {
 
 // The call layer's end of the media. Its call object owns it until the call layer closes it.
-class sip_channel final : public serial, public sip_debug {
+class sip_channel final : public serial {
 public:
     MEM_CLASS(sip_channel, "sip_channel")
 
@@ -41,6 +40,7 @@ public:
     // To the call, as if the call layer had sent them.
     void send_channels(packet channels, channels_command command);
 
+    trace_switch note; // with the provider's "/dbg-trace"
     sip_call_user& owner;
     sip_provider& provider;
     sip_local_media media{*this};

@@ -32,7 +32,7 @@ void sip_media_agreement::settle() {
         call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
     } else if (!revert_fax_switch(offer)) {
         call_.note("sip_call::channels_updated(0x%X) Coder selection failed!", number);
-        if (call_.debug_trace || call_.trace) {
+        if (call_.note || call_.trace) {
             offer.dump();
             answer.dump();
         }
@@ -63,7 +63,7 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     channel.note("sip_channel::coder_selection(%s.%u) Follow %s %s's coder preference ...",
                  channel.name(), channel.level(), net_offered == follow_answer ? "app" : "network",
                  follow_answer ? "answer" : "offer");
-    if (channel.debug_trace) {
+    if (channel.note) {
         offer.dump();
         answer.dump();
     }

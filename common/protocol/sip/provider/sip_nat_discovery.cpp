@@ -13,9 +13,8 @@ sip_nat_discovery::sip_nat_discovery(sip_provider& provider)
 void sip_nat_discovery::start(const sip_socket_addr& stun_server, const sip_socket_addr& reserve) {
     if (type_ > stun_nat_type::blocked || running_)
         return;
-    if (provider_.trace)
-        debug::printf("SIP: Starting NAT discovery with STUN server %#a:%u ...", stun_server.addr,
-                      stun_server.port);
+    provider_.trace("SIP: Starting NAT discovery with STUN server %#a:%u ...", stun_server.addr,
+                    stun_server.port);
     running_ = true;
     reserve_ = reserve;
     provider_.send(*client_,

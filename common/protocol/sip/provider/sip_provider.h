@@ -5,7 +5,6 @@
 #include "common/protocol/sip/provider/sip_nat_discovery.h"
 #include "common/protocol/sip/provider/sip_settings.h"
 #include "common/protocol/sip/sip_forward.h"
-#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/protocol/sip/transport/sip_transport.h"
 #include "common/voip/signaling.h"
 
@@ -31,11 +30,9 @@ struct sip_log_entry {
 
 // Settings, addresses, names, and where the objects find each other. The module that it is a part
 // of owns them all.
-class sip_provider : public module_entity,
-                     public voip_provider,
-                     public sip_stack,
-                     public sip_debug {
+class sip_provider : public module_entity, public voip_provider, public sip_stack {
 public:
+    trace_switch note; // with "/dbg-trace"
     const sip_settings& settings = settings_;
     const text& local_domain = local_domain_; // the first one that any of its objects was given
 

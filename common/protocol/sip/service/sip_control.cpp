@@ -29,8 +29,8 @@ private:
     bool start_one_of(sip_service_list<Services...>, const event& facility) {
         if (facility.is<Services...>())
             return ((facility.is<Services>() && on(*facility.as<Services>())) || ...);
-        if (client_.trace && !facility.is<fty_event_name_identification>())
-            debug::printf("sip_client::control_call_setup(%s.%u) Facility 0x%X not implemented.",
+        if (!facility.is<fty_event_name_identification>())
+            client_.trace("sip_client::control_call_setup(%s.%u) Facility 0x%X not implemented.",
                           client_.name(), client_.level(), facility.number());
         return false;
     }
@@ -234,9 +234,9 @@ static void control_call_conn(sip_call& call, const std::vector<event>& faciliti
         if (mailboxes ||
             facility.is<fty_event_mwi_activate_result, fty_event_mwi_deactivate_result>())
             return client.calls.unbind(call, {.cause = cause_ie::of(cause_normal)});
-        if (client.trace && !facility.is<fty_event_name_identification, fty_event_monitor_allow>())
-            debug::printf("sip_client::control_call_conn(%s.%u) Facility 0x%X not implemented.",
-                          client.name(), client.level(), facility.number());
+        if (!facility.is<fty_event_name_identification, fty_event_monitor_allow>())
+            client.trace("sip_client::control_call_conn(%s.%u) Facility 0x%X not implemented.",
+                         client.name(), client.level(), facility.number());
     }
 
     if (call.sdp.is_message_session()) {

@@ -93,7 +93,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
 }
 
 static void offer_publication(sip_client& client, const SIPMessage& publish) {
-    sip_presence document(client.debug_trace);
+    sip_presence document(client.note);
     document.decode(publish.get_body().str().substr(0, sip_max_state_document));
 
     sip_signaling& sig_app = *client.sig_app;

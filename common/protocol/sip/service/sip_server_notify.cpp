@@ -45,7 +45,7 @@ static void recv_presence(sip_signaling& sig_app, const sip_outbound_subscriptio
         return;
 
     sip_call& call = *subscription->call();
-    sip_presence document(sig_app.debug_trace);
+    sip_presence document(sig_app.note);
     if (content.type == sip_content_type::pidf) {
         document.decode(body.str());
         if (!document.tuples.empty())

@@ -164,10 +164,8 @@ void received_info::on_isdn_facility() {
     const std::string digits = body(isdn_digits_limit);
     std::array<uint8_t, (isdn_digits_limit + 1) / 2> bytes;
     const size_t length = str::hex_to_bytes(digits, bytes);
-    if (client_.trace) {
-        debug::printf("Appl_vnd_cirpack_isdn_ext: msg=%s", digits);
-        debug::printf("Appl_vnd_cirpack_isdn_ext: len=%u", length);
-    }
+    client_.trace("Appl_vnd_cirpack_isdn_ext: msg=%s", digits);
+    client_.trace("Appl_vnd_cirpack_isdn_ext: len=%u", length);
     sig_event_facility raw;
     raw.facilities.add(packet(byte_view(bytes.data(), length)));
     call_.process_net_event(std::move(raw));

@@ -13,7 +13,7 @@ static context_t next_subscription_number() {
 
 sip_subscription::sip_subscription(sip_provider& provider, serial& timer_owner,
                                    sip_event_package package, uint32_t expires, bool eventlist)
-    : sip_debug(provider.debug_trace), package(package), eventlist(eventlist), provider_(provider),
+    : note(provider.note), package(package), eventlist(eventlist), provider_(provider),
       number_(next_subscription_number()), expires_(std::min(expires, sip_max_interval)),
       digit_timer_(timer_owner, number_ + 1), expiry_timer_(timer_owner, number_) {}
 

@@ -7,7 +7,6 @@
 #include "common/protocol/sip/message/sip_tables.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transaction/sip_dialog.h"
-#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/voip/cause.h"
 
 namespace tarv_os {
@@ -16,7 +15,7 @@ class sip_inbound_subscription;
 
 // What those of peers and those of this side have in common. It may stand for a control call, which
 // then ends with it.
-class sip_subscription : public list_element, public sip_debug {
+class sip_subscription : public list_element {
 public:
     virtual ~sip_subscription() = default;
     virtual sip_inbound_subscription* inbound() { return nullptr; } // null for one of this side
@@ -38,6 +37,7 @@ public:
     const text& resource() const { return resource_; } // the URI that is watched
     bool microsoft_peer() const { return microsoft_peer_; }
 
+    trace_switch note; // with the provider's "/dbg-trace"
     const sip_event_package package;
     const bool eventlist;
 

@@ -32,7 +32,7 @@ std::string sip_client_transaction::new_via(sip_method method) const {
 SIPMessage* sip_client_transaction::begin_request(sip_method method, const sip_dialog& dialog,
                                                   unsigned max_forwards, str::view via) {
     if (trace)
-        note("%s::xmit_%s_request() ...", class_name(), str::to_lower(sip_method_name(method)));
+        trace("%s::xmit_%s_request() ...", class_name(), str::to_lower(sip_method_name(method)));
     if (state_ != state_id::idle)
         return nullptr;
     size_t length = long_requests.has(method) ? sip_long_message : sip_short_message;

@@ -73,7 +73,7 @@ static void add_conditions(SIPMessage& response, const sip_own_challenge& challe
 std::unique_ptr<SIPMessage> sip_tas::begin_response(const char* builder, unsigned code,
                                                     size_t length, copying what,
                                                     size_t extra) const {
-    note("sip_tas::%s() ...", builder);
+    trace("sip_tas::%s() ...", builder);
     if (state_ == state_id::idle || is_final())
         return nullptr;
     return new_response(code, sip_response_length(*request_, length, extra), what);
@@ -180,7 +180,7 @@ bool sip_tas::xmit_register_redirect(str::view contact, sip_moved moved) {
 std::unique_ptr<SIPMessage> sip_tas_invite::begin_response(const char* builder, unsigned code,
                                                            copying what, str::view phrase) const {
     const size_t length = request_ ? sip_response_length(*request_, sip_long_message) : 0;
-    note("sip_tas_invite::%s() response_size=%u ...", builder, length);
+    trace("sip_tas_invite::%s() response_size=%u ...", builder, length);
     if (state_ != state_id::proceeding)
         return nullptr;
     return new_response(code, length, what, phrase);

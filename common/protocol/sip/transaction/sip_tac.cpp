@@ -38,13 +38,13 @@ bool sip_client_transaction::send_request() {
 }
 
 void sip_client_transaction::repeat_request(const char* timer) {
-    note("%s::serial_timeout(%s) Re-transmitting %s", class_name(), timer, cseq_text());
+    trace("%s::serial_timeout(%s) Re-transmitting %s", class_name(), timer, cseq_text());
     if (xmit(*request_))
         repeat_timer_.start();
 }
 
 void sip_client_transaction::time_out(const char* timer) {
-    note("%s::serial_timeout(%s) Transaction timeout on %s", class_name(), timer, cseq_text());
+    trace("%s::serial_timeout(%s) Transaction timeout on %s", class_name(), timer, cseq_text());
     user().recv_timeout(*this, *request_, state_ == state_id::proceeding);
     destroy();
 }
@@ -64,7 +64,7 @@ bool sip_client_transaction::restart(sip_auth_data& auth, uint32_t cseq) {
 }
 
 bool sip_client_transaction::restart_with(sip_auth_data* auth, uint32_t cseq) {
-    note("%s::restart() state=%u ...", class_name(), state_);
+    trace("%s::restart() state=%u ...", class_name(), state_);
     if (state_ != state_id::completed)
         return false;
     stop_timers();
@@ -124,7 +124,7 @@ void sip_tac::on_timer(context_t expired) {
 }
 
 void sip_tac::on_transport_error() {
-    note("sip_tac::transport_error(%u) state=%u", error_code(), state_);
+    trace("sip_tac::transport_error(%u) state=%u", error_code(), state_);
     if (waiting())
         time_out("timer_F");
 }
@@ -132,7 +132,7 @@ void sip_tac::on_transport_error() {
 void sip_tac::cancel() {
     if (state_ != state_id::trying)
         return;
-    note("sip_tac::cancel() Stop re-transmitting %s ...", cseq_text());
+    trace("sip_tac::cancel() Stop re-transmitting %s ...", cseq_text());
     state_ = state_id::proceeding;
     repeat_timer_.stop();
 }

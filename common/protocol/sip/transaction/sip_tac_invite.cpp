@@ -86,7 +86,7 @@ bool sip_tac_invite::xmit_invite_request(const sip_dialog& dialog,
 }
 
 bool sip_tac_invite::xmit_ack_request(const sip_ack_request& ack) {
-    note("sip_tac_invite::xmit_ack_request() ...");
+    trace("sip_tac_invite::xmit_ack_request() ...");
     if (ended() || !is_final())
         return false;
     if (!ack_)
@@ -113,7 +113,7 @@ void sip_tac_invite::build_ack(const sip_ack_request& ack) {
     sip_add_text(*ack_, sip_header::x_siemens_call_type, ack.call_type);
     sip_add_routes(*ack_, ack.route_set);
     if (ack_->set_body_text(ack.sdp))
-        note("sip_tac_invite::xmit_ack_request() Adding SDP message body (transit) ...");
+        trace("sip_tac_invite::xmit_ack_request() Adding SDP message body (transit) ...");
 }
 
 void sip_tac_invite::prepare_restart() {
@@ -182,14 +182,14 @@ void sip_tac_invite::on_timer(context_t expired) {
 }
 
 void sip_tac_invite::on_transport_error() {
-    note("sip_tac_invite::transport_error(%u) state=%u", error_code(), state_);
+    trace("sip_tac_invite::transport_error(%u) state=%u", error_code(), state_);
     if (state_ == state_id::trying)
         time_out("timer_B");
 }
 
 void sip_tac_invite::cancel() {
     if (state_ == state_id::trying) {
-        note("sip_tac_invite::cancel() Stop re-transmitting %s ...", cseq_text());
+        trace("sip_tac_invite::cancel() Stop re-transmitting %s ...", cseq_text());
         repeat_timer_.stop();
     }
     if (waiting())

@@ -31,7 +31,7 @@ void sip_tas::on_message(std::unique_ptr<SIPMessage>& request) {
     } else if (state_ == state_id::trying) {
         xmit_response(100);
     } else if (state_ == state_id::completed && response_) {
-        note("sip_tas::receive() Re-transmitting final response ...");
+        trace("sip_tas::receive() Re-transmitting final response ...");
         xmit(*response_);
     }
 }
@@ -107,7 +107,7 @@ void sip_tas::on_timer(context_t) {
 }
 
 void sip_tas::discard() {
-    note("sip_tas::discard() state=%u", state_);
+    trace("sip_tas::discard() state=%u", state_);
     abandon();
 }
 
@@ -141,7 +141,7 @@ void sip_tas_invite::on_message(std::unique_ptr<SIPMessage>& request) {
 
 void sip_tas_invite::on_invite(std::unique_ptr<SIPMessage>& invite) {
     if (state_ != state_id::idle) {
-        note("sip_tas_invite::receive() Re-transmitting response ...");
+        trace("sip_tas_invite::receive() Re-transmitting response ...");
         if (response_)
             xmit(*response_);
         else
@@ -206,7 +206,7 @@ void sip_tas_invite::on_timer(context_t expired) {
 
 void sip_tas_invite::on_timer_h() {
     if (state_ == state_id::completed) {
-        note("sip_tas_invite::serial_timeout(timer_H) Timeout waiting for ACK on %s", cseq_text());
+        trace("sip_tas_invite::serial_timeout(timer_H) Timeout waiting for ACK on %s", cseq_text());
         user().recv_timeout(*this, *request_, true);
     }
     abandon();
@@ -215,7 +215,7 @@ void sip_tas_invite::on_timer_h() {
 void sip_tas_invite::cancel() {
     if (state_ != state_id::completed)
         return;
-    note("sip_tas_invite::cancel() Stop re-transmitting %s response ...", cseq_text());
+    trace("sip_tas_invite::cancel() Stop re-transmitting %s response ...", cseq_text());
     confirm();
 }
 

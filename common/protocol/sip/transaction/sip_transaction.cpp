@@ -74,8 +74,8 @@ sip_transaction::~sip_transaction() {
 
 void sip_transaction::note_count(const char* function) const {
     const auto kind_name = std::string_view(name()).substr(std::string_view("SIP_").size());
-    note("sip_transaction::%s(%s) [%u] msg-allocs=%u ...", function, kind_name, live_,
-         SIPMessage::allocations().messages);
+    trace("sip_transaction::%s(%s) [%u] msg-allocs=%u ...", function, kind_name, live_,
+          SIPMessage::allocations().messages);
 }
 
 void sip_transaction::enlist(std::unique_ptr<sip_transaction> made) {
@@ -185,8 +185,8 @@ void sip_transaction::set_auth_data(sip_auth_data& auth, sip_method method) {
     auth_text_ = auth.next_authorization(sip_method_name(method));
     auth_row_ = sip_credentials_row(sip_challenger_of(auth.status));
     if (auth)
-        note("sip_transaction::set_auth_data() data_len=%u scheme=%i auth_type=%u",
-             auth_text_.size(), auth.scheme, auth.status);
+        trace("sip_transaction::set_auth_data() data_len=%u scheme=%i auth_type=%u",
+              auth_text_.size(), auth.scheme, auth.status);
 }
 
 std::unique_ptr<SIPMessage> sip_transaction::new_message(size_t length) const {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "common/lib/list.h"
-#include "common/os/debug.h"
 #include "common/os/serial_ptr.h"
 #include "common/os/timer.h"
 #include "common/protocol/sip/message/sip_message.h"
@@ -161,11 +160,6 @@ protected:
     // Frees a message as soon as no callback can be looking at it.
     void retire(std::unique_ptr<SIPMessage>& message);
 
-    template <class... Values>
-    void note(format_for<Values...> format, const Values&... values) const {
-        if (trace)
-            debug::vprintf(format.text, pack_values(values...));
-    }
     std::string_view cseq_text() const; // of the request, for notes
 
     state_id state_ = state_id::idle;

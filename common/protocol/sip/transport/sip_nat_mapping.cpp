@@ -19,8 +19,9 @@ static sip_socket_addr with_stun_port(const sip_socket_addr& server) {
     return {server.addr, server.port ? server.port : stun_default_port};
 }
 
-sip_nat_mapping::sip_nat_mapping(port& mapped, serial& owner, context_t timer_context)
-    : port_(mapped), owner_(owner), timer_(owner, timer_context) {}
+sip_nat_mapping::sip_nat_mapping(port& mapped, serial& owner, context_t timer_context,
+                                 const trace_switch& note)
+    : port_(mapped), owner_(owner), note_(note), timer_(owner, timer_context) {}
 
 void sip_nat_mapping::set_stun_servers(const sip_socket_addr& first,
                                        const sip_socket_addr& second) {
@@ -43,9 +44,9 @@ void sip_nat_mapping::start() {
     const sip_socket_addr local = port_.port_to_map();
     if (!local.port || !server() || timer_.running())
         return;
-    port_.notes().note(
-        "sip_transport::get_nat_mapping(%s.%u) Get mapping for %#a:%u from %#a:%u ...",
-        owner_.name(), owner_.level(), local.addr, local.port, servers_[0].addr, servers_[0].port);
+    note_("sip_transport::get_nat_mapping(%s.%u) Get mapping for %#a:%u from %#a:%u ...",
+          owner_.name(), owner_.level(), local.addr, local.port, servers_[0].addr,
+          servers_[0].port);
     if (!request_)
         request_ = stun_classic_request();
     unanswered_ = 0;
@@ -60,8 +61,7 @@ void sip_nat_mapping::ask() {
 
 void sip_nat_mapping::on_timeout() {
     constexpr unsigned traced_limit = 5; // only shown: requests_per_stun_server decides
-    port_.notes().note("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_,
-                       traced_limit);
+    note_("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_, traced_limit);
     if (!unanswered_)
         return start();
     if (unanswered_ >= requests_per_stun_server && in_use_ == 0 && is_stun_server(servers_[1])) {
@@ -86,9 +86,8 @@ bool sip_nat_mapping::on_datagram(const sip_socket_addr& source, const packet& d
     failed_ = false;
     const stun_mapping answer = stun_read_mapped_address(data);
     mapped_ = {answer.address, answer.port};
-    port_.notes().note(
-        "sip_transport::serial_event(SOCKET_RECVFROM_RESULT) Got port mapping: %#a:%u",
-        mapped_.addr, mapped_.port);
+    note_("sip_transport::serial_event(SOCKET_RECVFROM_RESULT) Got port mapping: %#a:%u",
+          mapped_.addr, mapped_.port);
     timer_.start(mapping_refresh_ticks);
     return true;
 }

@@ -3,7 +3,6 @@
 
 #include "common/lib/packet.h"
 #include "common/os/timer.h"
-#include "common/protocol/sip/transport/sip_debug.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 
 #include <optional>
@@ -18,14 +17,13 @@ public:
     public:
         virtual sip_socket_addr port_to_map() const = 0; // port 0: none, or not yet
         virtual void send_datagram(const sip_socket_addr& to, packet data) = 0;
-        virtual const sip_debug& notes() const = 0;
 
     protected:
         ~port() = default;
     };
 
     // The owner gets the timer's expiries with that context, and hands them to on_timeout().
-    sip_nat_mapping(port& mapped, serial& owner, context_t timer_context);
+    sip_nat_mapping(port& mapped, serial& owner, context_t timer_context, const trace_switch& note);
 
     // And starts. Nothing changes without a first address. Port 0 is that of STUN.
     void set_stun_servers(const sip_socket_addr& first, const sip_socket_addr& second);
@@ -45,6 +43,7 @@ private:
 
     port& port_;
     serial& owner_;
+    const trace_switch& note_;
     std::array<sip_socket_addr, 2> servers_;
     size_t in_use_ = 0;
     sip_socket_addr mapped_;

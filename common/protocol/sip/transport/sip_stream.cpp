@@ -36,11 +36,10 @@ void sip_stream::discard(packet& received) {
     consume(buffer_.size());
 }
 
-std::optional<sip_stream::piece> sip_stream::next(bool trace) {
+std::optional<sip_stream::piece> sip_stream::next(const trace_switch& trace) {
     // Keep-alives, and the single line ends that answer them (RFC 5626, section 3.5.1).
     if (const size_t blank = std::min(buffer_.find_first_not_of("\r\n"), buffer_.size())) {
-        if (trace)
-            debug::printf("SIP: Header length: %u", 0);
+        trace("SIP: Header length: %u", 0);
         consume(blank);
     }
     if (!frame_)
@@ -51,15 +50,13 @@ std::optional<sip_stream::piece> sip_stream::next(bool trace) {
         return {};
 
     const frame found = *frame_;
-    if (trace)
-        debug::printf("SIP: Header length: %u", found.header);
+    trace("SIP: Header length: %u", found.header);
     if (found.header > max_header)
         return refuse(found);
-    if (trace)
-        debug::printf("SIP: Content length: %u", found.content);
+    trace("SIP: Content length: %u", found.content);
     if (found.total > buffer_.size()) {
-        if (trace && !discarded_)
-            debug::printf("SIP: Message length: %u (%u)", found.total, buffer_.size());
+        if (!discarded_)
+            trace("SIP: Message length: %u (%u)", found.total, buffer_.size());
         return {};
     }
     packet message(std::string_view(buffer_).substr(0, found.total));

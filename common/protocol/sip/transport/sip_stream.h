@@ -21,7 +21,7 @@ public:
 
     // Take all pieces before putting more.
     void put(packet received);
-    std::optional<piece> next(bool trace = false);
+    std::optional<piece> next(const trace_switch& trace = {});
 
     size_t buffered() const { return buffer_.size(); }
 

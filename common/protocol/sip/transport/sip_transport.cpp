@@ -25,11 +25,11 @@ static std::string make_default_user_agent(const sip_transport_settings& setting
 
 sip_transport::sip_transport(sip_stack& stack, const sip_transport_config& config)
     : serial(stack.stack_serial(), config.name, stack.stack_serial().level()),
-      sip_debug(stack.traces.debug), stack_(stack),
+      note(stack.traces.debug), stack_(stack),
       config_(config), ip4_{.provider = stack.ip4_provider, .local{.port = config.port}},
       ip6_{.provider = stack.ip6_provider, .local{.port = config.port}},
       connections_(std::make_unique<tsip_connections>(*this, config_, tcp_timer)),
-      nat(*this, *this, nat_timer), transactions_(std::make_unique<sip_transaction_table>()) {
+      nat(*this, *this, nat_timer, note), transactions_(std::make_unique<sip_transaction_table>()) {
     trace = stack.traces.event;
     note("sip_transport::sip_transport(%s.%u) port=%s:%u mutual_tls=%u ...", name(), level(),
          sip_transport_name(protocol()), config.port, config.mutual_tls);
@@ -47,7 +47,7 @@ sip_transport::~sip_transport() {
 
 void sip_transport::update() {
     note("sip_transport::update(%s.%u) ...", name(), level());
-    debug_trace = stack_.traces.debug;
+    note = stack_.traces.debug;
     trace = stack_.traces.event;
     connections_->set_trace(trace);
     if (ip4_.port_socket)

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/lib/list.h"
-#include "common/os/debug.h"
+#include "common/os/trace_switch.h"
 #include "common/protocol/sip/transport/sip_nat_mapping.h"
 #include "common/protocol/sip/transport/sip_stack.h"
 
@@ -62,10 +62,7 @@ std::string_view sip_default_user_agent();
 //     sip_transport.cpp  its life, the sockets of its port, datagrams
 //     sip_dispatch.cpp   from a received message to its transaction
 //     sip_stateless.cpp  answers without a transaction (in transaction/)
-class sip_transport : public serial,
-                      public list_element,
-                      public sip_debug,
-                      private sip_nat_mapping::port {
+class sip_transport : public serial, public list_element, private sip_nat_mapping::port {
 public:
     sip_transport(sip_stack& stack, const sip_transport_config& config);
     ~sip_transport() override;
@@ -112,6 +109,8 @@ public:
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override;
 
+    trace_switch note; // with "/dbg-trace"
+
     // ---- For its connections
 
     const sip_port_socket& socket_for(const ip_addr& peer) const;
@@ -148,7 +147,6 @@ private:
     void on_socket_closed(serial* sender, tsip_conn* connection);
     sip_socket_addr port_to_map() const override;
     void send_datagram(const sip_socket_addr& to, packet data) override;
-    const sip_debug& notes() const override { return *this; }
 
     // Received messages
     bool check_overload();

@@ -159,7 +159,7 @@ void tsip_connections::recv_stream(tsip_conn& connection, packet data) {
                               .source = {stream.remote_addr, stream.remote_port},
                               .cert_name = connection.peer.common_name};
     connection.received.put(std::move(data));
-    while (auto piece = connection.received.next(transport_.debug_trace)) {
+    while (auto piece = connection.received.next(transport_.note)) {
         if (piece->message)
             transport_.recv_sip_msg(std::move(piece->message), arrival);
         else if (packet answer = sip_too_large_answer(piece->too_large))
