@@ -201,9 +201,7 @@ void stun_client::start_test(stun_query& query, stun_test test) {
     query.test = test;
     query.transaction = stun_classic_transaction();
     query.transmissions = 0;
-    if (trace)
-        debug::printf("Send Test.%u to %#a:%u ...", test, query.destination().addr,
-                      query.destination().port);
+    trace("Send Test.%u to %#a:%u ...", test, query.destination().addr, query.destination().port);
     transmit(query);
 }
 
@@ -228,11 +226,9 @@ void stun_client::on_response(socket_event_recvfrom_result& e, serial*) {
 
     stun_query& query = *found->second;
     for (const stun_address_attribute& attribute : response->attributes) {
-        if (trace)
-            debug::printf("Test.%u response: attr_type: %u, attr_len: %u, addr_type: %u, "
-                          "addr: %#a:%u",
-                          query.test, attribute.type, attribute.length, attribute.ipv4,
-                          attribute.address, attribute.port);
+        trace("Test.%u response: attr_type: %u, attr_len: %u, addr_type: %u, addr: %#a:%u",
+              query.test, attribute.type, attribute.length, attribute.ipv4, attribute.address,
+              attribute.port);
         if (const auto result = learn(query, attribute))
             return finish(query, *result);
     }
@@ -276,12 +272,10 @@ void stun_client::serial_timeout(context_t number) {
     if (found == queries_.end())
         return;
     stun_query& query = *found->second;
-    if (trace)
-        debug::printf("Timeout Test.%u ...", query.test);
+    trace("Timeout Test.%u ...", query.test);
     if (query.transmissions >= stun_transmissions)
         return on_no_answer(query);
-    if (trace)
-        debug::printf("Re-Send Test.%u ...", query.test);
+    trace("Re-Send Test.%u ...", query.test);
     transmit(query);
 }
 

@@ -1,19 +1,13 @@
 #include "common/media/ice/ice_agent.h"
 
-#include "common/os/debug.h"
-
 namespace tarv_os {
 
 constexpr uint32_t gathering_ticks = 10;
 
-void ice_trace::vprint(const char* format, format_values values) const {
-    debug::print(lib_string("ICE.%u: ", id) + lib_vstring(format, values));
-}
-
-void ice_trace::datagram(const media_port& own, const char* arrow, const media_port& other,
-                         const packet& message) const {
-    (*this)("STUN %a:%u %s %a:%u %s", own.addr, own.port, arrow, other.addr, other.port,
-            stun_message_kind_name(message));
+void trace_stun(const labelled_trace& trace, const media_port& own, const char* arrow,
+                const media_port& other, const packet& message) {
+    trace("STUN %a:%u %s %a:%u %s", own.addr, own.port, arrow, other.addr, other.port,
+          stun_message_kind_name(message));
 }
 
 static std::string section_text(const candidate_section& section, const char* name) {
@@ -27,17 +21,17 @@ static const char* role_name(bool controlling) {
 }
 
 ice_agent::ice_agent(serial& owner, ice_sockets& sockets, ice_user& user, bool trace)
-    : sockets_(sockets), user_(user), trace_{owner.level(), trace},
+    : sockets_(sockets), user_(user), trace_(trace, "ICE.%u: ", owner.level()),
       timer_(owner, [this] { timeout(); }) {}
 
 std::string ice_agent::own_sections() const {
-    return trace_.on ? section_text(audio_, "AUDIO") + section_text(t38_, "T38") : "";
+    return trace_ ? section_text(audio_, "AUDIO") + section_text(t38_, "T38") : "";
 }
 
 bool ice_agent::receive(const media_arrival& arrival, const packet& datagram) {
     if (settings.disabled || !stun_is_message(datagram))
         return false;
-    trace_.datagram(arrival.to, "<-", arrival.from, datagram);
+    trace_stun(trace_, arrival.to, "<-", arrival.from, datagram);
     if (state_ == state::gathering) {
         if (gathering_->receive(arrival, datagram))
             end_gathering();
@@ -107,7 +101,7 @@ void ice_agent::update(const candidate_section& audio, const candidate_section& 
 void ice_agent::connect(candidate_section peer, ice_terms terms) {
     if (state_ < state::initialized)
         return;
-    if (trace_.on)
+    if (trace_)
         trace_("Connect media=%s role=%s stun=%s%s", terms.fax ? "fax" : "audio",
                role_name(terms.controlling),
                terms.flavour == stun_flavour::standard ? "standard" : "microsoft",

@@ -65,7 +65,7 @@ private:
 
     ice_sockets& sockets_;
     ice_user& user_;
-    const ice_trace trace_;
+    const labelled_trace trace_;
     part_timer timer_;
     state state_ = state::idle;
     std::unique_ptr<ice_gathering> gathering_; // in that state

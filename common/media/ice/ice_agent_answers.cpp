@@ -124,7 +124,7 @@ void ice_agent::answer(const media_arrival& arrival, packet message) {
 }
 
 void ice_agent::send(socket& via, const media_port& from, const media_port& to, packet message) {
-    trace_.datagram(from, "->", to, message);
+    trace_stun(trace_, from, "->", to, message);
     sockets_.send(
         via, socket_event_sendfromto{from.addr, to.addr, from.port, to.port, std::move(message)});
 }

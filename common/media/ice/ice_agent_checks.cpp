@@ -6,7 +6,7 @@ namespace tarv_os {
 
 // The format takes the name of the component.
 void ice_agent::note(const ice_check& check, const ice_component& c, const char* format) const {
-    if (trace_.on)
+    if (trace_)
         trace_("%s %s", lib_vstring(format, pack_values(check.name_of(c))), check.description());
 }
 

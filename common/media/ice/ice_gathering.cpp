@@ -54,7 +54,7 @@ void ice_gathering::send_open_questions(size_t server) {
         socket* via = sockets_.of(ip_family::v4, media_flow{flow});
         if (!request || !via)
             continue;
-        trace_.datagram({via->local_addr, via->local_port}, "->", to, request);
+        trace_stun(trace_, {via->local_addr, via->local_port}, "->", to, request);
         sockets_.send(*via, socket_event_sendto{to.addr, to.port, request});
     }
 }

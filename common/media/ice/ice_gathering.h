@@ -11,7 +11,7 @@ uint32_t ice_priority(candidate_type type, uint32_t local_preference, media_flow
 // Asks the STUN servers how the IPv4 sockets look from outside, and makes the candidates.
 class ice_gathering {
 public:
-    ice_gathering(ice_sockets& sockets, const ice_settings& settings, const ice_trace& trace,
+    ice_gathering(ice_sockets& sockets, const ice_settings& settings, const labelled_trace& trace,
                   bool t38)
         : sockets_(sockets), settings_(settings), trace_(trace), flows_(t38 ? 3 : 2) {}
 
@@ -40,7 +40,7 @@ private:
 
     ice_sockets& sockets_;
     const ice_settings& settings_;
-    const ice_trace& trace_;
+    const labelled_trace& trace_;
     const size_t flows_;
     std::array<questions, 2> servers_;
     const questions* answers_ = nullptr; // of the server that has told all

@@ -1,9 +1,9 @@
 // What the parts of an ICE agent have of their channel.
 #pragma once
 
-#include "common/lib/format.h"
 #include "common/media/media_channel.h"
 #include "common/media/media_flow.h"
+#include "common/os/trace_switch.h"
 #include "common/protocol/inet/socket.h"
 
 namespace tarv_os {
@@ -44,19 +44,7 @@ struct ice_settings {
     std::array<media_port, 2> servers; // of STUN; none without a port
 };
 
-// Writes the lines "ICE.n: ...".
-struct ice_trace {
-    uint16_t id = 0;
-    bool on = false;
-
-    template <class... Values>
-    void operator()(format_for<Values...> format, const Values&... values) const {
-        if (on)
-            vprint(format.text, pack_values(values...));
-    }
-    void vprint(const char* format, format_values values) const;
-    void datagram(const media_port& own, const char* arrow, const media_port& other,
-                  const packet& message) const;
-};
+void trace_stun(const labelled_trace& trace, const media_port& own, const char* arrow,
+                const media_port& other, const packet& message);
 
 } // namespace tarv_os

@@ -17,7 +17,7 @@ bool sctp_rtc::on_data(const sctp_chunk& chunk) {
     in_.sack_due = true;
     const int64_t tsn = sctp_tsn_near(in_.cumulative, number);
     if (tsn <= in_.cumulative) {
-        trace("-- old packet!!! %u %u", number, static_cast<uint32_t>(in_.cumulative));
+        trace_("-- old packet!!! %u %u", number, static_cast<uint32_t>(in_.cumulative));
         return true;
     }
     if (const auto known = in_.chunks.find(tsn); known != in_.chunks.end()) {
@@ -66,7 +66,7 @@ void sctp_rtc::send_sack() {
         out.number(2, first - in_.cumulative).number(2, last - in_.cumulative);
     for (const int64_t tsn : duplicates)
         out.number(4, tsn);
-    trace("SCTP Send Ack Message(%i)", sctp_header::size + 4 + value.size());
+    trace_("SCTP Send Ack Message(%i)", sctp_header::size + 4 + value.size());
     answer(sctp_chunk_type::sack, value);
 }
 
@@ -78,10 +78,10 @@ std::vector<packet> sctp_rtc::take_messages() {
         const uint8_t flags = here->second->flags;
         const bool begun = here != chunks.begin(); // all before it belong to one message
         if (flags & sctp_chunk::first_fragment && begun) {
-            trace("SCTP: end bit missing!");
+            trace_("SCTP: end bit missing!");
             take_fragments(chunks.begin(), here);
         } else if (!(flags & sctp_chunk::first_fragment) && !begun) {
-            trace("SCTP: start bit missing!");
+            trace_("SCTP: start bit missing!");
             take_fragments(here, at);
             continue;
         }
@@ -90,9 +90,9 @@ std::vector<packet> sctp_rtc::take_messages() {
         const auto count = std::distance(chunks.begin(), at);
         const packet& message = messages.emplace_back(take_fragments(chunks.begin(), at));
         if (count == 1)
-            trace("Send to conference interface! %i", message.length());
+            trace_("Send to conference interface! %i", message.length());
         else
-            trace("Send to conference interface! %i %i", message.length(), count);
+            trace_("Send to conference interface! %i %i", message.length(), count);
     }
     return messages;
 }
@@ -113,7 +113,7 @@ void sctp_rtc::sctp_send_application_data(packet message) {
     constexpr uint32_t binary_message = 53; // RFC 8831
     const std::string bytes = message.str();
     if (out_.window < bytes.size() + headers_size * (bytes.size() / fragment_size + 1))
-        return trace("Rx window is too small");
+        return trace_("Rx window is too small");
     if (bytes.empty()) // DATA must have some
         return;
 
@@ -141,7 +141,7 @@ bool sctp_rtc::on_sack(byte_reader in) {
     const int64_t cumulative = sctp_tsn_near(out_.acknowledged, number);
     if (cumulative <= out_.acknowledged && !blocks)
         return true;
-    trace("SACK message %u %i %i %i", number, window, blocks, duplicates);
+    trace_("SACK message %u %i %i %i", number, window, blocks, duplicates);
     for (auto at = out_.chunks.begin(); at != out_.chunks.end() && at->first <= cumulative;) {
         out_.acknowledged = at->first;
         at = out_.chunks.erase(at);
@@ -149,13 +149,13 @@ bool sctp_rtc::on_sack(byte_reader in) {
 
     uint16_t before = 0, first = 0, last = 0; // counted from the cumulative TSN
     for (int i = 0; i < blocks && in.u16(first) && in.u16(last); ++i) {
-        trace("GAP[%i] %u -> (%u - %u) %u", i, number, number + first, number + last,
-              number + before);
+        trace_("GAP[%i] %u -> (%u - %u) %u", i, number, number + first, number + last,
+               number + before);
         resend(cumulative + before + 1, cumulative + first);
         before = std::max(before, last);
     }
     for (int i = 0; i < duplicates && in.u32(number); ++i)
-        trace("Duplicated TSN %u", number);
+        trace_("Duplicated TSN %u", number);
     return true;
 }
 
@@ -166,8 +166,8 @@ void sctp_rtc::resend(int64_t first, int64_t end) {
         sent_chunk& chunk = *at->second;
         if (chunk.last_resent && ticks_ - chunk.last_resent->tick < hold_off_ticks)
             continue;
-        trace("Resend %u -> (%u - %u)", static_cast<uint32_t>(at->first),
-              static_cast<uint32_t>(first), static_cast<uint32_t>(end - 1));
+        trace_("Resend %u -> (%u - %u)", static_cast<uint32_t>(at->first),
+               static_cast<uint32_t>(first), static_cast<uint32_t>(end - 1));
         chunk.last_resent.reset(new retransmission{ticks_});
         user_.sctp_send(chunk.whole);
     }

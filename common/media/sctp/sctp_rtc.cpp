@@ -13,7 +13,7 @@ sctp_rtc::sctp_rtc(serial& owner, sctp_user& user, bool trace)
     : user_(user), trace_(trace), timer_(owner, [this] { tick(); }) {}
 
 sctp_rtc::~sctp_rtc() {
-    trace("Free sctp class");
+    trace_("Free sctp class");
 }
 
 void sctp_rtc::receive(const packet& whole) {
@@ -30,20 +30,20 @@ bool sctp_rtc::is_sound(const std::string& whole) const {
     byte_reader in(whole);
     sctp_header header;
     if (!header.read(in) || in.left().size() < 4) {
-        trace("SCTP packet too small %i", whole.size());
+        trace_("SCTP packet too small %i", whole.size());
         return false;
     }
     const uint8_t first = in.left()[0];
     if (const uint32_t sum = sctp_checksum(whole); sum != header.checksum) {
-        trace("verify crc %x != %x data(%i)=%x", sum, header.checksum, whole.size(), first);
-        trace("Failed to validate Checksum! %i", whole.size());
+        trace_("verify crc %x != %x data(%i)=%x", sum, header.checksum, whole.size(), first);
+        trace_("Failed to validate Checksum! %i", whole.size());
         return false;
     }
     const bool begins = !header.verification_tag && sctp_chunk_type{first} == sctp_chunk_type::init;
     if (header.verification_tag == own_tag_ || begins)
         return true;
-    trace("Verification Tag is wrong %x != %x Message=%i", header.verification_tag, own_tag_,
-          first);
+    trace_("Verification Tag is wrong %x != %x Message=%i", header.verification_tag, own_tag_,
+           first);
     return false;
 }
 
@@ -64,7 +64,7 @@ bool sctp_rtc::take(const sctp_chunk& chunk) {
     case type::abort: {
         sctp_chunk cause;
         cause.read(in);
-        trace("Abort Reason(%i): %s", cause.code(), up_to_zero(cause.value.characters()));
+        trace_("Abort Reason(%i): %s", cause.code(), up_to_zero(cause.value.characters()));
         return true;
     }
     case type::shutdown:
@@ -81,7 +81,7 @@ bool sctp_rtc::take(const sctp_chunk& chunk) {
     case type::shutdown_complete:
         break;
     }
-    trace("Unknown SCTP message %x %x %x", chunk.type, chunk.flags, chunk.value.size() + 4);
+    trace_("Unknown SCTP message %x %x %x", chunk.type, chunk.flags, chunk.value.size() + 4);
     return false;
 }
 
@@ -115,13 +115,13 @@ bool sctp_rtc::on_init(byte_reader in) {
     uint16_t outbound_streams = 0, inbound_streams = 0;
     if (!in.u32(tag) || !in.u32(window) || !in.u16(outbound_streams) || !in.u16(inbound_streams) ||
         !in.u32(tsn)) {
-        trace("SCTP init message too small %i", size);
+        trace_("SCTP init message too small %i", size);
         return false;
     }
     for (sctp_chunk parameter; parameter.read(in);)
-        trace("%s", sctp_parameter_name(parameter.code()));
+        trace_("%s", sctp_parameter_name(parameter.code()));
 
-    trace("generating init ack message");
+    trace_("generating init ack message");
     peer_tag_ = tag;
     own_tag_ = std::max(sctp_random(), 1u);
     in_ = {.cumulative = int64_t{tsn} - 1, .last = int64_t{tsn} - 1};
@@ -133,7 +133,7 @@ bool sctp_rtc::on_init(byte_reader in) {
     byte_writer out(value);
     out.u32(own_tag_).u32(own_window).u16(std::min(outbound_streams, max_outbound_streams));
     out.u16(inbound_streams).u32(own_tag_).u16(state_cookie).u16(4 + cookie_size).bytes(cookie_);
-    trace("SCTP Send Init Ack Message(%i)", sctp_header::size + 4 + value.size());
+    trace_("SCTP Send Init Ack Message(%i)", sctp_header::size + 4 + value.size());
     answer(sctp_chunk_type::init_ack, value);
     timer_.start(sctp_tick);
     return true;
@@ -141,7 +141,7 @@ bool sctp_rtc::on_init(byte_reader in) {
 
 void sctp_rtc::on_cookie_echo(byte_view cookie) {
     if (cookie_.empty() || !same_secret(cookie, cookie_))
-        return trace("cookie error!");
+        return trace_("cookie error!");
     answer(sctp_chunk_type::cookie_ack);
 }
 

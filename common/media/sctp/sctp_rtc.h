@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/media/sctp/sctp_packet.h"
-#include "common/os/debug.h"
 #include "common/os/part_timer.h"
+#include "common/os/trace_switch.h"
 
 #include <map>
 
@@ -49,12 +49,6 @@ private:
     };
     using received_chunks = std::map<int64_t, std::unique_ptr<received_chunk>>; // by TSN
 
-    template <class... Values>
-    void trace(format_for<Values...> format, const Values&... values) const {
-        if (trace_)
-            debug::printf(format, values...);
-    }
-
     // ---- The association (sctp_rtc.cpp)
     bool is_sound(const std::string& whole) const;
     bool take(const sctp_chunk& chunk); // false: the rest of the packet is dropped
@@ -73,7 +67,7 @@ private:
     void resend(int64_t first, int64_t end);
 
     sctp_user& user_;
-    const bool trace_;
+    const trace_switch trace_;
     part_timer timer_;
     uint32_t ticks_ = 0;
     uint32_t own_tag_ = 0;

@@ -3,7 +3,7 @@
 namespace tarv_os {
 
 t30::t30(t30_user& user, fax_document& document, const char* name, role role, bool trace)
-    : serial(name, 0, trace), user_(user), document_(document), role_(role), trace_{trace},
+    : serial(name, 0, trace), user_(user), document_(document), role_(role), trace_(trace, "t30: "),
       terms_(role.ecm_allowed, trace_), g1_(*this, raising(input::g1)),
       g2_(*this, raising(input::g2)), cng_timer_(*this, [this] { on_cng_timer(); }),
       transmitter_(*this, *this, trace_), t0_(*this, raising(input::t0)),

@@ -160,7 +160,7 @@ private:
     t30_user& user_;
     fax_document& document_;
     const role role_;
-    const t30_trace trace_;
+    const labelled_trace trace_;
     t30_capabilities terms_;
     fax_identities identities_;
 

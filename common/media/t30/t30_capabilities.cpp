@@ -94,7 +94,7 @@ void t30_field::put(int first, int count, unsigned value) {
 // ---- Agreeing
 
 // It receives with all modems, in all resolutions and widths, pages of any length at any speed.
-t30_capabilities::t30_capabilities(bool ecm_allowed, const t30_trace& trace)
+t30_capabilities::t30_capabilities(bool ecm_allowed, const labelled_trace& trace)
     : trace_(trace), own_{0x00, 0x76, 0x5f, 0x01, 0x01, 0x88} {
     own_.set(t30_field::ecm, ecm_allowed);
 }

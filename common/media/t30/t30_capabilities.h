@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/media/fax/fax_document.h"
-#include "common/media/t30/t30_trace.h"
 #include "common/media/t38/fax_control.h"
+#include "common/os/trace_switch.h"
 
 #include <optional>
 
@@ -69,7 +69,7 @@ private:
 
 class t30_capabilities {
 public:
-    t30_capabilities(bool ecm_allowed, const t30_trace& trace);
+    t30_capabilities(bool ecm_allowed, const labelled_trace& trace);
 
     void offer(fax_modems modems) { own_.set_modems(static_cast<uint8_t>(modems)); }
     byte_view dis() const { return own_.octets(); }
@@ -96,7 +96,7 @@ private:
     void use(const fax_modem* modem);
     const char* modem_name() const { return modem_ ? modem_->name : "none"; }
 
-    const t30_trace& trace_;
+    const labelled_trace& trace_;
     t30_field own_, peer_, agreed_;
     const fax_modem* modem_ = nullptr; // null: what the peer said is of no use
 };

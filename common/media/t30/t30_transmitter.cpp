@@ -8,7 +8,8 @@ namespace tarv_os {
 constexpr int64_t units_a_tick = 1440, units_a_sample = 9;
 constexpr int64_t units_an_octet = 576000; // at one bit a second
 
-t30_transmitter::t30_transmitter(serial& owner, t30_transmitter_user& user, const t30_trace& trace)
+t30_transmitter::t30_transmitter(serial& owner, t30_transmitter_user& user,
+                                 const labelled_trace& trace)
     : user_(user), trace_(trace), timer_(owner, [this] { timeout(); }) {}
 
 void t30_transmitter::queue_signal(fax_indicator indicator, uint32_t pause) {

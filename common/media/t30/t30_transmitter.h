@@ -1,9 +1,9 @@
 // Sends what a fax terminal has to say at the speed of its modem.
 #pragma once
 
-#include "common/media/t30/t30_trace.h"
 #include "common/media/t38/fax_control.h"
 #include "common/os/part_timer.h"
+#include "common/os/trace_switch.h"
 
 #include <deque>
 #include <optional>
@@ -24,7 +24,7 @@ protected:
 // indicator. V.21 doesn't begin while the peer's lasts.
 class t30_transmitter {
 public:
-    t30_transmitter(serial& owner, t30_transmitter_user& user, const t30_trace& trace);
+    t30_transmitter(serial& owner, t30_transmitter_user& user, const labelled_trace& trace);
 
     void queue_signal(fax_indicator indicator, uint32_t pause);
     void queue_end(fax_field sig_end, uint32_t pause);
@@ -57,7 +57,7 @@ private:
     void timeout();
 
     t30_transmitter_user& user_;
-    const t30_trace& trace_;
+    const labelled_trace& trace_;
     part_timer timer_;
     state state_ = state::idle;
     std::deque<item> queue_;

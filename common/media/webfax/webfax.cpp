@@ -23,8 +23,7 @@ public:
         if (the_vars)
             the_vars->create("FAX", "CHANNELS", -1, std::to_string(max_channels_),
                              vars_type::plain);
-        if (trace)
-            debug::printf("webfax::webfax()");
+        trace("webfax::webfax()");
     }
 
     void configure(arguments args) {

@@ -28,7 +28,7 @@ channel_ctrl::coder_list webfax_ch::get_coders() {
     if (auto* audio = dsp_.in_use() ? tarv_os::get_interface<channel_ctrl>(*dsp_.audio()) : nullptr)
         return {audio->get_coders().coders};
     coder_list own{{g711a, g711u, g723_53, g723_63, g729, g729a, g729b, g729ab, g722, t38udp}};
-    note("webfax_ch::get_caps() %u coders", own.coders.size());
+    trace("webfax_ch::get_caps() %u coders", own.coders.size());
     return own;
 }
 
@@ -85,7 +85,7 @@ void webfax_ch::on_dsp_event(serial& sender, event& e) {
 
 void webfax_ch::channel_init(const coder_config& config) {
     constexpr uint32_t usual_packet_ms = 60;
-    note("webfax_ch::channel_init() coder: %u, count: %u", config.coder, config.frame);
+    trace("webfax_ch::channel_init() coder: %u, count: %u", config.coder, config.frame);
     if (state_ >= state::closing)
         return;
     if (config.coder != coder::t38udp) {
@@ -94,7 +94,7 @@ void webfax_ch::channel_init(const coder_config& config) {
     } else if (state_ == state::audio || state_ == state::t38_requested) {
         state_ = state::t38;
         connect_timer_.stop();
-        note("webfax_ch::channel_init() T38UDP reached.");
+        trace("webfax_ch::channel_init() T38UDP reached.");
     }
     configure_audio(config.coder, config.frame ? config.frame : usual_packet_ms);
     start();

@@ -25,12 +25,6 @@ public:
 private:
     enum class state : uint8_t { idle, audio, t38_requested, t38, closing, closing_media };
 
-    template <class... Values>
-    void note(format_for<Values...> format, const Values&... values) const {
-        if (trace)
-            debug::printf(format, values...);
-    }
-
     // ---- The call (webfax_ch.cpp)
     void* get_interface(interface_id id) override;
     coder_list get_coders() override;
@@ -52,7 +46,7 @@ private:
     void configure_audio(uint16_t coder, uint32_t packet_ms);
     void pace_audio();
     size_t produce(std::span<uint8_t> room) override;
-    void play_out(byte_view) override { note("WEBFAX_CH: dsp xmit"); }
+    void play_out(byte_view) override { trace("WEBFAX_CH: dsp xmit"); }
 
     // ---- Its orders and reports (webfax_ch_control.cpp)
     void channel_control(serial& sender, const packet& control) override;

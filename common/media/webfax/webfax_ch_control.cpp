@@ -14,8 +14,8 @@ void webfax_ch::channel_control(serial& sender, const packet& control) {
         return;
     if (!part->more && str::equal_nocase(part->text, "CONNECTED"))
         return connect_timer_.start(6 * ticks_per_second);
-    note("webfax_ch::channel_control() call: 0x%X, data: 0x%X", static_cast<const void*>(&sender),
-         static_cast<const void*>(&control));
+    trace("webfax_ch::channel_control() call: 0x%X, data: 0x%X", static_cast<const void*>(&sender),
+          static_cast<const void*>(&control));
     partial_url_ += part->text;
     if (!part->more)
         parse_url(std::exchange(partial_url_, {}));
@@ -23,11 +23,11 @@ void webfax_ch::channel_control(serial& sender, const packet& control) {
 
 // FILE?NAME=VALUE&...
 void webfax_ch::parse_url(std::string_view url) {
-    note("webfax_ch::parse_url() url=%s", url);
+    trace("webfax_ch::parse_url() url=%s", url);
     const std::string_view name = url.substr(0, url.find('?'));
     if (!name.empty() && name != file_name_ && !file_.exists()) {
         file_name_ = name;
-        note("webfax_ch::parse_url() new filename=%s", name);
+        trace("webfax_ch::parse_url() new filename=%s", name);
     }
     for (url.remove_prefix(name.size()); !url.empty();) {
         const std::string_view argument = url.substr(1, url.find('&', 1) - 1);
@@ -43,14 +43,14 @@ void webfax_ch::parse_argument(std::string_view argument) {
                                                              {"modem=V29", fax_modems::v27_v29},
                                                              {"modem=V17", fax_modems::all}};
     const auto is = [&](const char* known) { return str::equal_nocase(argument, known); };
-    note("webfax_ch::parse_args() %.*s", argument.size(), argument);
+    trace("webfax_ch::parse_args() %.*s", argument.size(), argument);
     if (is("direction=incoming")) {
         set_direction(fax_direction::incoming);
     } else if (is("direction=outgoing")) {
         set_direction(fax_direction::outgoing);
     } else if (is("trace=true") || is("trace=false")) {
         trace = is("trace=true");
-        note("webfax_ch::parse_args() trace enabled.");
+        trace("webfax_ch::parse_args() trace enabled.");
     } else if (is("disable-ECM")) {
         ecm_allowed_ = false;
     } else if (const auto line = str::after_prefix(argument, "header-line=")) {
@@ -66,7 +66,7 @@ void webfax_ch::parse_argument(std::string_view argument) {
         if (t30_)
             t30_->set_modems(modems_);
     } else {
-        note("webfax_ch::parse_args() unknown argument '%.*s'", argument.size(), argument);
+        trace("webfax_ch::parse_args() unknown argument '%.*s'", argument.size(), argument);
     }
 }
 

@@ -64,7 +64,7 @@ protected:
     ~dtls_user() = default;
 };
 
-class dtls : dtls_trace {
+class dtls {
 public:
     MEM_CLASS(dtls, "dtls")
 
@@ -160,6 +160,7 @@ private:
     void read_client_flight();
     void expect_client_finished();
 
+    const labelled_trace trace_;
     dtls_user& user_;
     const context_t user_context_;
     certificate_manager* certificates_ = nullptr;

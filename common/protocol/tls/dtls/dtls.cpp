@@ -8,27 +8,27 @@ namespace tarv_os {
 constexpr uint32_t client_hello_ticks = 5 * ticks_per_second; // for which a server waits
 
 dtls::dtls(dtls_user& user, context_t context, const char* name, uint16_t id, bool trace)
-    : dtls_trace(name, id, trace), user_(user), user_context_(context) {
+    : trace_(trace, "DTLS.%s.%u: ", name, id), user_(user), user_context_(context) {
     user.dtls_disabled = false;
 }
 
 dtls::~dtls() = default;
 
 void dtls::initialize(certificate_manager* certificates) {
-    trace("Initialize");
+    trace_("Initialize");
     reset();
     certificates_ = certificates;
     own_certificates_ = {};
     if (certificates && !user_.dtls_disabled)
         own_certificates_ = certificates->get_device_cert();
     if (own_certificates_.empty()) {
-        trace("Initialized DISABLED");
+        trace_("Initialized DISABLED");
         user_.dtls_disabled = true;
         user_.initialized(user_context_, {});
         return;
     }
     const auto fingerprint = digest_of<sha256>(own_certificates_[0]);
-    trace("Initialized fingerprint=%.*H", fingerprint.size(), fingerprint);
+    trace_("Initialized fingerprint=%.*H", fingerprint.size(), fingerprint);
     user_.initialized(user_context_, fingerprint);
 }
 
@@ -36,14 +36,14 @@ void dtls::initialize(certificate_manager* certificates) {
 
 void dtls::connect(tls_role role, uint32_t options, byte_view peer_fingerprint, start when) {
     const bool server = role == tls_role::server;
-    trace("Connect %s options=%x fingerprint=%.*H", server ? "SERVER" : "CLIENT", options,
-          peer_fingerprint.size(), peer_fingerprint);
+    trace_("Connect %s options=%x fingerprint=%.*H", server ? "SERVER" : "CLIENT", options,
+           peer_fingerprint.size(), peer_fingerprint);
     reset();
     options_ = options;
     paused_ = when == start::paused;
     peer_fingerprint_ = octets(peer_fingerprint);
     if (options & dtls_option::use_srtp)
-        srtp_.emplace(static_cast<const dtls_trace&>(*this));
+        srtp_.emplace(trace_);
     context_ = std::make_unique<tls_context>(tls_transport::datagram, role);
     if (server && !(options & dtls_option::no_cookie))
         cookie_secret_ = kernel::get_random();
@@ -59,7 +59,7 @@ void dtls::connect(tls_role role, uint32_t options, byte_view peer_fingerprint, 
 void dtls::unpause() {
     if (!std::exchange(paused_, false))
         return;
-    trace("Unpause");
+    trace_("Unpause");
     begin();
 }
 
@@ -73,7 +73,7 @@ void dtls::begin() {
 void dtls::abort_connect() {
     if (!context_)
         return;
-    trace("Abort connect");
+    trace_("Abort connect");
     reset();
 }
 
@@ -84,11 +84,11 @@ void dtls::close() {
 void dtls::close(dtls_error error) {
     if (!context_)
         return;
-    trace("Close error=%i", error);
+    trace_("Close error=%i", error);
     const state before = std::exchange(state_, state::idle); // the owner may close it once more
     if (before == state::connected &&
         (error == dtls_error::none || error == dtls_error::fingerprint)) {
-        trace("Write Alert %s", tls_alert_text(tls_alert::close_notify));
+        trace_("Write Alert %s", tls_alert_text(tls_alert::close_notify));
         user_.send(user_context_, writer_->write_record(tls_content::alert,
                                                         tls_write_alert(tls_alert::close_notify)));
     }
@@ -102,7 +102,7 @@ void dtls::close(dtls_error error) {
 }
 
 void dtls::refuse(const char* why) {
-    trace("%s", why);
+    trace_("%s", why);
     close(dtls_error::handshake);
 }
 
@@ -125,8 +125,8 @@ void dtls::reset() {
 
 void dtls::send_application_data(packet data) {
     if (state_ != state::connected)
-        return trace("Write ApplicationData FAILED (wrong state)");
-    trace("Write ApplicationData");
+        return trace_("Write ApplicationData FAILED (wrong state)");
+    trace_("Write ApplicationData");
     user_.send(user_context_,
                writer_->write_record(tls_content::application_data, std::move(data)));
 }
@@ -134,7 +134,7 @@ void dtls::send_application_data(packet data) {
 void dtls::timeout() {
     if (state_ == state::idle)
         return;
-    trace("Timeout");
+    trace_("Timeout");
     uint32_t limit = 4;
     if (state_ == state::connected)
         limit = 2;

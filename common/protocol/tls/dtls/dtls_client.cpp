@@ -9,20 +9,20 @@ void dtls::start_client() {
     state_ = state::client_hello_sent;
     const tls_saved_session saved = user_.get_session();
     if (!saved.id.empty())
-        trace("Try resume session %.*H", saved.id.size(), saved.id);
+        trace_("Try resume session %.*H", saved.id.size(), saved.id);
     context_->take_up(saved);
     write_client_hello();
 }
 
 void dtls::write_client_hello() {
-    trace("Write ClientHello");
+    trace_("Write ClientHello");
     writer_->write_handshake_message(tls_message::client_hello, context_->write_client_hello());
     send_flight();
 }
 
 void dtls::read_server_flight(const sender& from) {
     if (has(0, tls_message::hello_verify_request)) {
-        trace("Read HelloVerifyRequest");
+        trace_("Read HelloVerifyRequest");
         if (!context_->read_hello_verify_request(take(0)))
             return refuse("Read HelloVerifyRequest FAILED");
         context_->transcript.restart(); // neither it nor the hello that it answers counts
@@ -42,11 +42,11 @@ void dtls::read_server_flight(const sender& from) {
     if (!read_use_srtp_answer() || !read_certificate(1))
         return;
     if (certificate_requested) {
-        trace("Read CertificateRequest");
+        trace_("Read CertificateRequest");
         take(2);
         context_->read_certificate_request();
     }
-    trace("Read ServerHelloDone");
+    trace_("Read ServerHelloDone");
     if (!tls_read_server_hello_done(take(last)))
         return refuse("Read ServerHelloDone FAILED");
 
@@ -55,17 +55,17 @@ void dtls::read_server_flight(const sender& from) {
     advance(last + 1);
     writer_->clear_flight();
     if (certificate_requested) {
-        trace("Write Certificate");
+        trace_("Write Certificate");
         writer_->write_handshake_message(tls_message::certificate,
                                          context_->write_certificate(own_certificates_));
     }
-    trace("Calculate ClientKeyExchange");
+    trace_("Calculate ClientKeyExchange");
     context_->secrets.create_pre_master(context_->client_hello.version);
     user_.rsa_encrypt(user_context_, packet(context_->secrets.pre_master()), context_->peer.key);
 }
 
 bool dtls::read_server_hello() {
-    trace("Read ServerHello");
+    trace_("Read ServerHello");
     const bool good = context_->read_server_hello(take(0));
     if (!good)
         refuse("Read ServerHello FAILED");
@@ -82,7 +82,7 @@ void dtls::resume_as_client() {
         return;
     state_ = state::client_resuming;
     const octets& id = context_->session_id();
-    trace("Resume session %.*H", id.size(), id);
+    trace_("Resume session %.*H", id.size(), id);
     context_->derive_keys();
     advance(1);
 }
@@ -91,10 +91,10 @@ void dtls::resume_as_client() {
 
 void dtls::rsa_encrypt_result(packet ciphertext) {
     if (state_ != state::client_encrypting)
-        return trace("Unexpected RSA encrypt result");
+        return trace_("Unexpected RSA encrypt result");
     if (!ciphertext)
         return refuse("Write ClientKeyExchange FAILED");
-    trace("Write ClientKeyExchange");
+    trace_("Write ClientKeyExchange");
     writer_->write_handshake_message(tls_message::client_key_exchange,
                                      tls_write_value(std::move(ciphertext)));
     context_->derive_keys();
@@ -103,7 +103,7 @@ void dtls::rsa_encrypt_result(packet ciphertext) {
         return write_finished();
     }
     state_ = state::client_signing;
-    trace("Sign CertificateVerify");
+    trace_("Sign CertificateVerify");
     const tls_handshake_hash hash = context_->transcript.hash();
     user_.rsa_sign(user_context_, packet(hash), own_key());
 }
@@ -114,7 +114,7 @@ void dtls::rsa_sign_result(packet signature) {
     if (!signature)
         return refuse("Write CertificateVerify FAILED");
     state_ = state::client_finishing;
-    trace("Write CertificateVerify");
+    trace_("Write CertificateVerify");
     writer_->write_handshake_message(tls_message::certificate_verify,
                                      tls_write_value(std::move(signature)));
     write_finished();

@@ -43,7 +43,7 @@ void dtls::process_change_cipher_spec() {
         resume_as_client();
     if (!expects_finished())
         return;
-    trace("Read ChangeCipherSpec");
+    trace_("Read ChangeCipherSpec");
     read_.session = context_->create_session(tls_direction::read);
     ++read_.epoch;
     advance(0); // drops what has come unprotected
@@ -53,7 +53,7 @@ void dtls::process_change_cipher_spec() {
 }
 
 bool dtls::read_certificate(uint32_t slot) {
-    trace("Read Certificate");
+    trace_("Read Certificate");
     const bool usable =
         context_->read_certificate(take(slot)) && !context_->peer_certificates.empty() &&
         certificates_ &&
@@ -69,7 +69,7 @@ bool dtls::read_use_srtp_answer() {
         return true;
     // The exact text, which has two blanks without a CertificateRequest.
     const bool certificate_requested = has(2, tls_message::certificate_request);
-    trace("DTLS-SRTP FAILED %s(invalid response from server)", certificate_requested ? "" : " ");
+    trace_("DTLS-SRTP FAILED %s(invalid response from server)", certificate_requested ? "" : " ");
     close(dtls_error::use_srtp);
     return false;
 }
@@ -87,9 +87,9 @@ void dtls::send_flight() {
 }
 
 void dtls::write_finished() {
-    trace("Write ChangeCipherSpec");
+    trace_("Write ChangeCipherSpec");
     writer_->write_change_cipher_spec();
-    trace("Write Finished");
+    trace_("Write Finished");
     writer_->write_handshake_message(tls_message::finished, context_->write_finished());
     send_flight();
 }
@@ -126,7 +126,7 @@ static bool check_fingerprint(const certificate_chain& certificates, byte_view e
 void dtls::read_finished() {
     if (!read_.epoch || !has(0, tls_message::finished))
         return;
-    trace("Read Finished");
+    trace_("Read Finished");
     const tls_handshake_hash before = context_->transcript.hash();
     if (!context_->read_finished(take(0), before))
         return refuse("Read Finished FAILED");
@@ -141,14 +141,14 @@ void dtls::read_finished() {
 
     if (!context_->is_resumed()) {
         if (!check_fingerprint(context_->peer_certificates, peer_fingerprint_)) {
-            trace("Disconnect (fingerprint mismatch)");
+            trace_("Disconnect (fingerprint mismatch)");
             return close(dtls_error::fingerprint);
         }
         const octets& id = context_->session_id();
-        trace("Store session %.*H", id.size(), id);
+        trace_("Store session %.*H", id.size(), id);
         user_.save_session({id, context_->secrets.master()});
     }
-    trace("Connected");
+    trace_("Connected");
     user_.connected(user_context_);
     if (state_ == state::connected)
         report_use_srtp();

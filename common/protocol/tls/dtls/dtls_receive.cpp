@@ -31,27 +31,27 @@ bool dtls::take_record(packet& datagram, const sender& from) {
     const bool of_next_epoch = header.epoch == read_.epoch + 1 && type == tls_content::handshake &&
                                read_.next_epoch.length() < max_waiting_records;
     if (header.version != context_->version()) {
-        trace("Ignore record (unexpected protocol version %x)", header.version);
+        trace_("Ignore record (unexpected protocol version %x)", header.version);
         return false;
     }
     if (header.epoch != read_.epoch && !of_next_epoch) {
-        trace("Ignore record (unexpected epoch %i)", header.epoch);
+        trace_("Ignore record (unexpected epoch %i)", header.epoch);
         return false;
     }
     if (!of_next_epoch && header.sequence > UINT32_MAX) {
-        trace("Ignore record (bad record length or seq)");
+        trace_("Ignore record (bad record length or seq)");
         return false;
     }
     packet record = datagram.copy_head(dtls_record_header::size + header.length);
     datagram.drop_head(record.length());
     if (of_next_epoch) {
-        trace("Buffer handshake message of next epoch %i", header.epoch);
+        trace_("Buffer handshake message of next epoch %i", header.epoch);
         read_.next_epoch.join(std::move(record));
         process_change_cipher_spec();
         return true;
     }
     if (!read_.session->unprotect_record(record)) {
-        trace("Decypting record failed");
+        trace_("Decypting record failed");
         return true;
     }
     record.drop_head(dtls_record_header::size);
@@ -76,8 +76,8 @@ void dtls::recv_change_cipher_spec(const packet& body) {
     uint8_t first = 0;
     body.look_head(&first, 1);
     if (first != 1)
-        return trace("Read ChangeCipherSpec FAILED");
-    trace("Buffer ChangeCipherSpec");
+        return trace_("Read ChangeCipherSpec FAILED");
+    trace_("Buffer ChangeCipherSpec");
     read_.change_cipher_spec = true;
     process_change_cipher_spec();
 }
@@ -86,9 +86,9 @@ void dtls::recv_alert(const packet& body) {
     tls_alert alert;
     tls_alert_severity level;
     if (!tls_read_alert(body, alert, level))
-        return trace("Read Alert FAILED");
+        return trace_("Read Alert FAILED");
     const bool fatal = level == tls_alert_severity::fatal;
-    trace("Read Alert type=%s level=%s", tls_alert_text(alert), fatal ? "FATAL" : "WARNING");
+    trace_("Read Alert type=%s level=%s", tls_alert_text(alert), fatal ? "FATAL" : "WARNING");
     if (alert == tls_alert::close_notify)
         close(dtls_error::none);
     else if (fatal)
@@ -97,8 +97,8 @@ void dtls::recv_alert(const packet& body) {
 
 void dtls::recv_application_data(packet data) {
     if (state_ != state::connected) // nobody knows yet whose it is
-        return trace("Read ApplicationData FAILED (wrong state)");
-    trace("Read ApplicationData");
+        return trace_("Read ApplicationData FAILED (wrong state)");
+    trace_("Read ApplicationData");
     user_.recv_application_data(user_context_, std::move(data));
 }
 

@@ -12,10 +12,10 @@ void dtls::read_client_hello(const sender& from) {
     if (!has(slot, tls_message::client_hello))
         return;
     context_->transcript.restart();
-    trace("Read ClientHello");
+    trace_("Read ClientHello");
     const tls_alert alert = context_->read_client_hello(take(slot));
     if (alert != tls_alert::none) {
-        trace("Read ClientHello FAILED %s", tls_alert_text(alert));
+        trace_("Read ClientHello FAILED %s", tls_alert_text(alert));
         return close(dtls_error::handshake);
     }
 
@@ -52,7 +52,7 @@ std::array<uint8_t, sha256::size> dtls::cookie_for(const sender& client) const {
 
 void dtls::write_hello_verify_request(packet cookie) {
     buffers_->reset(0);
-    trace("Write HelloVerifyRequest");
+    trace_("Write HelloVerifyRequest");
     user_.send(user_context_, writer_->write_hello_verify_request(std::move(cookie)));
 }
 
@@ -60,8 +60,8 @@ void dtls::resume_as_server(const tls_secret& master_secret) {
     state_ = state::server_resuming;
     context_->take_up({context_->client_hello.session_id, master_secret});
     context_->resume();
-    trace("Resume session %.*H", context_->session_id().size(), context_->session_id());
-    trace("Write ServerHello");
+    trace_("Resume session %.*H", context_->session_id().size(), context_->session_id());
+    trace_("Write ServerHello");
     writer_->write_handshake_message(tls_message::server_hello, context_->write_server_hello());
     context_->derive_keys();
     write_finished();
@@ -69,17 +69,17 @@ void dtls::resume_as_server(const tls_secret& master_secret) {
 
 void dtls::write_server_flight() {
     state_ = state::server_hello_sent;
-    trace("Write ServerHello");
+    trace_("Write ServerHello");
     writer_->write_handshake_message(tls_message::server_hello, context_->write_server_hello());
-    trace("Write Certificate");
+    trace_("Write Certificate");
     writer_->write_handshake_message(tls_message::certificate,
                                      context_->write_certificate(own_certificates_));
     if (!(options_ & dtls_option::no_client_certificate)) {
-        trace("Write CertificateRequest");
+        trace_("Write CertificateRequest");
         writer_->write_handshake_message(tls_message::certificate_request,
                                          context_->write_certificate_request());
     }
-    trace("Write ServerHelloDone");
+    trace_("Write ServerHelloDone");
     writer_->write_handshake_message(tls_message::server_hello_done, tls_write_server_hello_done());
     send_flight();
 }
@@ -92,7 +92,7 @@ void dtls::read_client_flight() {
     if (with_certificate && (!has(0, tls_message::certificate) ||
                              !has(2, tls_message::certificate_verify) || !read_certificate(0)))
         return;
-    trace("Decrypt ClientKeyExchange");
+    trace_("Decrypt ClientKeyExchange");
     packet secret = take(key_exchange);
     if (!tls_read_value(secret))
         return refuse("Decrypt ClientKeyExchange FAILED (length)");
@@ -117,14 +117,14 @@ void dtls::expect_client_finished() {
 
 void dtls::rsa_decrypt_result(packet message) {
     if (state_ != state::server_decrypting)
-        return trace("Unexpected RSA decrypt result");
-    trace("Read ClientKeyExchange");
+        return trace_("Unexpected RSA decrypt result");
+    trace_("Read ClientKeyExchange");
     context_->take_pre_master_secret(message);
     if (!context_->certificate_requested())
         return expect_client_finished();
 
     state_ = state::server_verifying;
-    trace("Check CertificateVerify");
+    trace_("Check CertificateVerify");
     const tls_handshake_hash before = context_->transcript.hash();
     packet signature = take(2);
     if (!tls_read_value(signature))
@@ -134,10 +134,10 @@ void dtls::rsa_decrypt_result(packet message) {
 
 void dtls::rsa_verify_result(bool good) {
     if (state_ != state::server_verifying)
-        return trace("Unexpected RSA verify result");
+        return trace_("Unexpected RSA verify result");
     if (!good)
         return refuse("Check CertificateVerify FAILED (signature)");
-    trace("Read CertificateVerify");
+    trace_("Read CertificateVerify");
     expect_client_finished();
 }
 

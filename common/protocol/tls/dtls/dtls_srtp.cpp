@@ -43,8 +43,8 @@ static bool read_mki(byte_reader& in, srtp_key& key) {
 }
 
 void dtls_srtp::add_use_srtp_offer(tls_extensions& client_hello) const {
-    log_.trace("Add ClientHello extension \"use_srtp\" (AES_CM_128_HMAC_SHA1_80, "
-               "AES_CM_128_HMAC_SHA1_32, no MKI)");
+    trace_("Add ClientHello extension \"use_srtp\" (AES_CM_128_HMAC_SHA1_80, "
+           "AES_CM_128_HMAC_SHA1_32, no MKI)");
     constexpr uint8_t offer[] = {0, 4, 0, 1, 0, 2, 0};
     client_hello.push_back({tls_extension::use_srtp, packet(offer, sizeof offer)});
 }
@@ -53,16 +53,16 @@ void dtls_srtp::select_use_srtp(const tls_extensions& client_hello, tls_extensio
     const packet* offer = tls_extension_find(client_hello, tls_extension::use_srtp);
     if (!offer)
         return;
-    log_.trace("Read ClientHello extension \"use_srtp\"");
+    trace_("Read ClientHello extension \"use_srtp\"");
     const std::string bytes = offer->str();
     byte_reader in(bytes);
     const srtp_profile* profile = read_profiles(in);
     if (!profile)
-        return log_.trace("Could not negotiate DTLS-SRTP (cipher suite)");
+        return trace_("Could not negotiate DTLS-SRTP (cipher suite)");
     if (!read_mki(in, keys_.remote))
-        return log_.trace("Could not negotiate DTLS-SRTP (mki)");
+        return trace_("Could not negotiate DTLS-SRTP (mki)");
     keys_.local.suite = profile->suite;
-    log_.trace("Add ServerHello extension \"use_srtp\" (%s, no MKI)", profile->name);
+    trace_("Add ServerHello extension \"use_srtp\" (%s, no MKI)", profile->name);
     const uint8_t answer[] = {0, 2, 0, static_cast<uint8_t>(profile->number), 0};
     server_hello.push_back({tls_extension::use_srtp, packet(answer, sizeof answer)});
 }
@@ -71,13 +71,13 @@ bool dtls_srtp::read_use_srtp_answer(const tls_extensions& server_hello) {
     const packet* answer = tls_extension_find(server_hello, tls_extension::use_srtp);
     if (!answer)
         return true;
-    log_.trace("Read ServerHello extension \"use_srtp\"");
+    trace_("Read ServerHello extension \"use_srtp\"");
     const std::string bytes = answer->str();
     byte_reader in(bytes);
     const srtp_profile* profile = read_profiles(in);
     const bool one_profile = bytes.size() >= 5 && bytes.starts_with(std::string_view("\0\2", 2));
     if (!one_profile || !profile || !read_mki(in, keys_.remote)) {
-        log_.trace("Read ServerHello extension \"use_srtp\" FAILED");
+        trace_("Read ServerHello extension \"use_srtp\" FAILED");
         return false;
     }
     keys_.local.suite = profile->suite;
@@ -87,10 +87,10 @@ bool dtls_srtp::read_use_srtp_answer(const tls_extensions& server_hello) {
 std::optional<dtls_srtp_keys> dtls_srtp::derive_keys(const tls_context& handshake) const {
     const auto profile = std::ranges::find(srtp_profiles, keys_.local.suite, &srtp_profile::suite);
     if (profile == std::end(srtp_profiles)) {
-        log_.trace("Use SRTP failed");
+        trace_("Use SRTP failed");
         return {};
     }
-    log_.trace("Use SRTP \"%s\"", profile->name);
+    trace_("Use SRTP \"%s\"", profile->name);
     dtls_srtp_keys keys = keys_;
     keys.remote.suite = keys.local.suite;
 

@@ -1,7 +1,7 @@
 // The keys of SRTP from a DTLS handshake (RFC 5764).
 #pragma once
 
-#include "common/protocol/tls/dtls/dtls_trace.h"
+#include "common/os/trace_switch.h"
 #include "common/protocol/tls/tls_context.h"
 #include "common/voip/media/srtp_key.h"
 
@@ -15,7 +15,7 @@ struct dtls_srtp_keys {
 // Agrees on a profile in the extension "use_srtp" of the hellos. The trace outlives it.
 class dtls_srtp {
 public:
-    explicit dtls_srtp(const dtls_trace& log) : log_(log) {}
+    explicit dtls_srtp(const labelled_trace& trace) : trace_(trace) {}
 
     void add_use_srtp_offer(tls_extensions& client_hello) const;
     void select_use_srtp(const tls_extensions& client_hello, tls_extensions& server_hello);
@@ -24,7 +24,7 @@ public:
     std::optional<dtls_srtp_keys> derive_keys(const tls_context& handshake) const;
 
 private:
-    const dtls_trace& log_;
+    const labelled_trace& trace_;
     dtls_srtp_keys keys_; // without their material
 };
 
