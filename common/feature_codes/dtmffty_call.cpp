@@ -2,7 +2,6 @@
 
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
-#include "common/os/debug.h"
 #include "common/os/kernel.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
@@ -52,8 +51,8 @@ void dtmffty_call::unlink() {
 // ---- What the engine does with it
 
 void dtmffty_call::trace_request(const char* label) const {
-    if (endpoint_ && endpoint_->user().cfg.owner().trace)
-        debug::printf("%s: %s", name(), label);
+    if (endpoint_)
+        endpoint_->user().cfg.owner().trace("%s: %s", name(), label);
 }
 
 void dtmffty_call::send_request(feature_request request) {

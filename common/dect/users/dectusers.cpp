@@ -4,7 +4,6 @@
 #include "common/dect/users/handsets/keypad_login.h"
 #include "common/dect/users/handsets/radio_requests.h"
 #include "common/lib/document/xml_body.h"
-#include "common/os/debug.h"
 
 namespace tarv_os {
 
@@ -57,16 +56,14 @@ bool dectusers::configure(bool is_new, arguments args) {
     if (is_new) {
         handsets_.load_anonymous();
         publish_login();
-        if (trace)
-            debug::printf("DECTUSERS: subscribing is %sallowed.",
-                          replication_.lets_subscribe() ? "" : "not ");
+        trace("DECTUSERS: subscribing is %sallowed.", replication_.lets_subscribe() ? "" : "not ");
     } else if (is_renamed) {
         system_.write();
     }
     if (the_vars)
         the_vars->create(instance_name(), "CONFIG-NAME", -1, name_.value().view(), vars_type::text);
-    if (trace && reset_required)
-        debug::print("DECTUSERS: reset required.");
+    if (reset_required)
+        trace("DECTUSERS: reset required.");
     return !reset_required;
 }
 

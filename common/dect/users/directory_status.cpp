@@ -46,9 +46,8 @@ void directory_status::on_status(const vars_notify& e) {
         if (!database_.start.operation)
             database_.radios.send_system_config();
     }
-    if (database_.traces())
-        debug::printf("DECTUSERS: LDAPREP0 status: %s, subscribing is %sallowed.", status,
-                      settled_ ? "" : "not ");
+    database_.self.trace("DECTUSERS: LDAPREP0 status: %s, subscribing is %sallowed.", status,
+                         settled_ ? "" : "not ");
 }
 
 void directory_status::report(bool fault) {

@@ -59,8 +59,6 @@ struct users_context {
     handset_table& handsets;
     handset_subscriptions& subscriptions;
     radio_distribution& radios;
-
-    bool traces() const { return self.trace; }
 };
 
 } // namespace tarv_os

@@ -162,8 +162,7 @@ void asn1_context_ber::read_choice(const asn1_choice& type, ber_header h, packet
     }
     if (type.is_extensible())
         return ber_skip(h.length, in);
-    if (trace_)
-        debug::printf("choice(0x%x) %s not found", h.tag & ~ber_constructed, type.name());
+    trace_("choice(0x%x) %s not found", h.tag & ~ber_constructed, type.name());
     in.fail();
 }
 

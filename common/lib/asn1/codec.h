@@ -3,7 +3,7 @@
 
 #include "common/lib/asn1/descriptors.h"
 #include "common/lib/asn1/streams.h"
-#include "common/os/debug.h"
+#include "common/os/trace_switch.h"
 
 namespace tarv_os {
 
@@ -31,8 +31,7 @@ protected:
     void trace(const asn1& type, const slot& s);
     template <class... Values>
     void trace_line(format_for<int, Values...> format, const Values&... values) {
-        if (trace_)
-            debug::printf(format, indent_, values...);
+        trace_(format, indent_, values...);
     }
     template <class... Values>
     void trace_outer(format_for<int, Values...> format, const Values&... values) {
@@ -46,7 +45,7 @@ protected:
         int& indent;
     };
     int indent_ = 0;
-    const bool trace_;
+    const trace_switch trace_;
 
 private:
     const char* direction_ = "";

@@ -140,8 +140,7 @@ void asn1_context_per::read_sequence(const asn1_sequence& type, packet_asn1_in& 
 }
 
 void asn1_context_per::read_additions(const asn1_sequence& type, packet_asn1_in& in) {
-    if (trace_)
-        debug::printf("%text", indent_ - 4); // like the SEQUENCE's own line
+    trace_("%text", indent_ - 4); // like the SEQUENCE's own line
     const int count = per_get_extension(in) + 1;
     uint64_t present = 0;
     for (int i = 0; i < count; ++i)

@@ -1,6 +1,5 @@
 #include "common/pbx/forms/soap_forms.h"
 
-#include "common/os/debug.h"
 #include "common/pbx/forms/forms_message.h"
 
 namespace tarv_os {
@@ -14,7 +13,8 @@ class soap_forms_object : public btree_node,
                           public soap_forms_sibling,
                           public forms_user {
 public:
-    soap_forms_object(soap_forms& forms, const text& id) : id(id), forms_(forms) {
+    soap_forms_object(soap_forms& forms, const text& id)
+        : id(id), trace(forms.trace_forms), forms_(forms) {
         forms.known_.put(*this);
     }
     virtual ~soap_forms_object() = default;
@@ -73,11 +73,7 @@ protected:
         trace("%s::recv(%s) unknown method name", class_name, request.method());
     }
 
-    template <class... Values>
-    void trace(format_for<Values...> format, const Values&... values) const {
-        if (forms_.trace_forms)
-            debug::printf(format, values...);
-    }
+    const trace_switch& trace;
 
 private:
     soap_forms& forms_;

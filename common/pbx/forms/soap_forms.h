@@ -4,6 +4,7 @@
 
 #include "common/lib/btree.h"
 #include "common/lib/list.h"
+#include "common/os/trace_switch.h"
 #include "common/pbx/forms/forms.h"
 
 namespace tarv_os {
@@ -25,7 +26,7 @@ protected:
     void detach(); // the link is down: whatever the application has on displays is destroyed
     virtual void send(packet message) = 0;
 
-    bool trace_forms = false; // tells of unknown methods and of the end of objects
+    trace_switch trace_forms; // tells of unknown methods and of the end of objects
 
 private:
     friend class soap_forms_object;

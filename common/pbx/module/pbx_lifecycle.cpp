@@ -1,6 +1,6 @@
 #include "common/pbx/module/pbx_lifecycle.h"
 
-#include "common/os/debug.h"
+#include "common/lib/format.h"
 #include "common/os/modular.h"
 #include "common/os/vars.h"
 #include "common/pbx/directory/pbx_replication.h"
@@ -116,8 +116,7 @@ void pbx_lifecycle::go_on() {
         state_ = state::stopped;
         pbx_.numbers().stop();
         withdraw_variable(pbx_.module().instance_name(), "STATE");
-        if (pbx_.own_serial().trace)
-            debug::printf("PBX Stopped");
+        pbx_.own_serial().trace("PBX Stopped");
     }
 }
 

@@ -1,4 +1,4 @@
-#include "common/os/debug.h"
+#include "common/lib/format.h"
 #include "common/protocol/dummysig/dummysig_soap.h"
 #include "common/voip/fty_event.h"
 
@@ -29,8 +29,7 @@ void dummysig_call::describe(const void* object, packet& into) {
 void dummysig_call::enter(state next) {
     if (next == state_)
         return;
-    if (endpoint_.trace)
-        debug::printf("dummysig_call::change_state(0x%X) %u->%u", this, state_, next);
+    endpoint_.trace("dummysig_call::change_state(0x%X) %u->%u", this, state_, next);
     state_ = next;
 }
 

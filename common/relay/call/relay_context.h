@@ -2,7 +2,6 @@
 #pragma once
 
 #include "common/media/rtpch.h"
-#include "common/os/debug.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/relay/call/call_records.h"
 #include "common/relay/call/call_table.h"
@@ -25,12 +24,7 @@ struct relay_context {
     serial_ptr<dns_provider> dns;
     serial_ptr<rtpch_if> rtpch;
     uint16_t next_transfer_id = 0;
-
-    template <class... Values>
-    void note(format_for<Values...> format, const Values&... values) const {
-        if (self.trace)
-            debug::printf(format, values...);
-    }
+    const trace_switch& note = self.trace;
 };
 
 } // namespace tarv_os

@@ -78,8 +78,7 @@ void completion_table::on_timer() {
     std::erase_if(records_, [&](const auto& record) {
         if (record->expiry >= now)
             return false;
-        if (relay_.trace)
-            debug::printf("no response for cc_request");
+        relay_.trace("no response for cc_request");
         if (record->call)
             record->call->incoming.send(sig_event_rel{});
         return true;

@@ -92,8 +92,9 @@ void dectmaster_radio_call::send(event e) {
         if (dectmaster_reg_if* radio = master_.radios.destination(handle_))
             radio->count_call();
         if (radio_.get_call())
-            master_.log.note(master_trace::broadcasts, "%s.%u: setup out, %s -> %s.%u", name(),
-                             level(), name_, radio_.get_call()->name(), radio_.get_call()->level());
+            master_.log.traces(master_trace::broadcasts)("%s.%u: setup out, %s -> %s.%u", name(),
+                                                         level(), name_, radio_.get_call()->name(),
+                                                         radio_.get_call()->level());
     }
     const bool clears = e.is<sig_event_disc, sig_event_rel>();
     if (clears && std::exchange(held_setup_, {}))

@@ -84,9 +84,9 @@ bool offered_calls::hand_over(offered& call, const dectmaster_ep& endpoint) {
         refuse(call);
         return true;
     }
-    master_.log.note(master_trace::handovers,
-                     "DECTMASTER: forward handover fty for ep %s from radio %s to radio %s",
-                     call.ipei, call.radio.name(), to->name());
+    master_.log.traces(master_trace::handovers)(
+        "DECTMASTER: forward handover fty for ep %s from radio %s to radio %s", call.ipei,
+        call.radio.name(), to->name());
     ++master_.statistics.handovers;
     master_.handovers.start(call.radio, *to, call.ipei, &call.listener, call.setup);
     if (master_.role.started_as_member())

@@ -1,8 +1,8 @@
 // What the master reports: alarms and call records to the log module, traces to the debug output.
 #pragma once
 
-#include "common/os/debug.h"
 #include "common/os/log_events.h"
+#include "common/os/trace_switch.h"
 
 #include <optional>
 
@@ -34,11 +34,8 @@ public:
     void send(event e);                                   // nothing without the module
     uint32_t set_mask(bool on, std::string_view letters); // the mask, as it is from now on
 
-    bool traces(master_trace what) const { return mask_ & static_cast<uint32_t>(what); }
-    template <class... Values>
-    void note(master_trace what, format_for<Values...> format, const Values&... values) const {
-        if (traces(what))
-            debug::printf(format, values...);
+    trace_switch traces(master_trace what) const {
+        return trace_switch(mask_ & static_cast<uint32_t>(what));
     }
 
 private:

@@ -3,7 +3,6 @@
 #include "common/dect/master/feature_codes/dectfty_call.h"
 #include "common/dect/master/feature_codes/dectfty_ep.h"
 #include "common/lib/str.h"
-#include "common/os/debug.h"
 #include "common/os/kernel.h"
 #include "common/voip/fty_event.h"
 
@@ -55,8 +54,8 @@ bool dectfty::cmd(bool is_new, arguments args) {
         (letters_.restart_for_mwi && (mwi_mode_.changed() || mwi_interrogate_.changed() ||
                                       mwi_notify_.changed() || mwi_number_.changed())))
         reset_required = true;
-    if (reset_required && trace)
-        debug::printf("DECTFTY: reset required.");
+    if (reset_required)
+        trace("DECTFTY: reset required.");
     return !reset_required;
 }
 

@@ -108,8 +108,7 @@ void dectmaster_ep::close() {
 // ---- Forwarding
 
 static void note_counter(const master_context& master, const std::string& ipei, uint16_t counter) {
-    if (master.self.trace)
-        debug::printf("DECTMASTER_EP: ipei = %s, cf_counter = %u", ipei, counter);
+    master.self.trace("DECTMASTER_EP: ipei = %s, cf_counter = %u", ipei, counter);
 }
 
 void dectmaster_ep::cf_counter_up() {

@@ -7,7 +7,7 @@
 #include "common/dect/radio/radio_reports.h"
 #include "common/dect/radio/registration/air_activation.h"
 #include "common/dect/radio/registration/master_table.h"
-#include "common/os/debug.h"
+#include "common/lib/format.h"
 
 namespace tarv_os {
 
@@ -153,8 +153,7 @@ void dectradio_reg::count(uint32_t& counter, int step, const char* what) {
     if (step < 0 && !counter)
         return;
     counter += step;
-    if (trace)
-        debug::printf("DECTRADIO_REG: master id %s, %s counter: %i", profile_.id(), what, counter);
+    trace("DECTRADIO_REG: master id %s, %s counter: %i", profile_.id(), what, counter);
     if (step < 0)
         end_unused();
 }

@@ -229,8 +229,7 @@ dectendpoint& handset_table::add(std::unique_ptr<dectendpoint> handset) {
 
 bool handset_table::unassign_handset(std::string_view ipei) {
     if (!database_.replication.lets_subscribe()) {
-        if (database_.traces())
-            debug::print("DECTUSERS: unassign: subscribing not allowed");
+        database_.self.trace("DECTUSERS: unassign: subscribing not allowed");
         return false;
     }
     dectendpoint* const handset = find(ipei);

@@ -4,7 +4,6 @@
 #include "common/dect/users/handsets/handset_table.h"
 #include "common/dect/users/system_object.h"
 #include "common/dect/users/users_context.h"
-#include "common/os/debug.h"
 
 namespace tarv_os {
 
@@ -30,8 +29,7 @@ void radio_distribution::send(context_t radio, const dect_message& message) {
 // ---- The radios
 
 void radio_distribution::radio_registered(context_t radio, kind as) {
-    if (database_.traces())
-        debug::printf("DECTUSERS: radio registration, ref = 0x%x", radio);
+    database_.self.trace("DECTUSERS: radio registration, ref = 0x%x", radio);
     auto agent = std::make_unique<radio_agent>();
     agent->wants_settings = as == kind::configured;
     agents_[radio] = std::move(agent);
@@ -40,8 +38,8 @@ void radio_distribution::radio_registered(context_t radio, kind as) {
 }
 
 void radio_distribution::radio_unregistered(context_t radio) {
-    if (agents_.erase(radio) && database_.traces())
-        debug::printf("DECTUSERS: radio unregistration, ref = 0x%x", radio);
+    if (agents_.erase(radio))
+        database_.self.trace("DECTUSERS: radio unregistration, ref = 0x%x", radio);
 }
 
 // ---- News

@@ -126,8 +126,7 @@ void h323_call::handle(event e) {
 // ---- States
 
 void h323_call::enter(h323_call_state next) {
-    if (trace)
-        debug::printf("%s.%u init_state(%u->%u)", name(), level(), state_, next);
+    trace("%s.%u init_state(%u->%u)", name(), level(), state_, next);
     if (next == state_)
         return;
     state_ = next;

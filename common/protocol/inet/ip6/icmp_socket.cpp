@@ -1,6 +1,5 @@
 #include "common/protocol/inet/ip6/icmp_socket.h"
 
-#include "common/os/debug.h"
 #include "common/protocol/inet/ip6/nd/icmp6_message.h"
 
 namespace tarv_os {
@@ -8,10 +7,9 @@ namespace tarv_os {
 static uint16_t last_icmp_identifier = 0;
 
 icmp_socket::icmp_socket(ip6_api& stack, const char* name, module_entity* owner, bool traced)
-    : socket(name, 0, false, owner), stack_(stack), traced_(traced),
+    : socket(name, 0, false, owner), stack_(stack), trace_(traced),
       identifier_(++last_icmp_identifier) {
-    if (traced_)
-        debug::printf("ip6:new icmp-socket (%i,%i)", identifier_, sequence_);
+    trace_("ip6:new icmp-socket (%i,%i)", identifier_, sequence_);
 }
 
 void icmp_socket::serial_event(serial*, event& e) {
@@ -28,8 +26,7 @@ void icmp_socket::on_connect(socket_event_connect& e) {
 
 void icmp_socket::on_echo(icmp_socket_event_echo& e) {
     ++sequence_;
-    if (traced_)
-        debug::printf("ip6:snd .icmp6 echoreq (%i,%i) packet=%x", identifier_, sequence_, 0);
+    trace_("ip6:snd .icmp6 echoreq (%i,%i) packet=%x", identifier_, sequence_, 0);
     send_icmp6(stack_, {.src = local_addr, .dst = remote_addr, .ttl = e.ttl},
                icmp_header::echo(icmp6_type::echo, identifier_, sequence_),
                e.data.copy_head(ip_max_length - icmp_header::size), ip6_mark::of_icmp);
@@ -40,15 +37,12 @@ bool icmp_socket::asked(const icmp_header& echo) const {
 }
 
 void icmp_socket::on_reply(const icmp_header& echo, packet data) {
-    if (traced_)
-        debug::printf("ip6:rcv ..icmp6 echo reply sock (%i,%i)", echo.identifier(),
-                      echo.sequence());
+    trace_("ip6:rcv ..icmp6 echo reply sock (%i,%i)", echo.identifier(), echo.sequence());
     send_bound(icmp_socket_echo_resp{std::move(data)});
 }
 
 void icmp_socket::on_time_exceeded(const icmp_header& echo, const ip_addr& router) {
-    if (traced_)
-        debug::printf("ip6:rcv ..icmp6 err timex sock (%i,%i)", echo.identifier(), echo.sequence());
+    trace_("ip6:rcv ..icmp6 err timex sock (%i,%i)", echo.identifier(), echo.sequence());
     send_bound(icmp_socket_ttl_ex{router});
 }
 

@@ -25,7 +25,7 @@ private:
     void on_echo(icmp_socket_event_echo& e);
 
     ip6_api& stack_;
-    const bool traced_;
+    const trace_switch trace_;
     const uint16_t identifier_;
     uint16_t sequence_ = 0;
 };

@@ -141,8 +141,7 @@ void tcp_layer::data_in(const ip_arrival& arrival, packet data) {
         return connection->input(std::move(segment));
     if (tcp_socket* socket = listener_for(arrival, ends.local_port))
         return socket->listener().queue({ends, !arrival.routed_if, std::move(segment)});
-    if (trace)
-        debug::printf("tcp no socket found");
+    trace("tcp no socket found");
     refuse(ends, segment);
 }
 

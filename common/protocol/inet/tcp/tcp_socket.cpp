@@ -34,9 +34,7 @@ void tcp_socket::serial_event(serial*, event& e) {
 }
 
 void tcp_socket::enter(tcp_state state) {
-    if (trace)
-        debug::printf("%s.%u: %s->%s", name(), level(), tcp_state_names[state_],
-                      tcp_state_names[state]);
+    trace("%s.%u: %s->%s", name(), level(), tcp_state_names[state_], tcp_state_names[state]);
     layer_.mib().count_step(std::exchange(state_, state), state);
 }
 

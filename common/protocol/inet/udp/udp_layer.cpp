@@ -168,10 +168,9 @@ void udp_layer::data_in(const ip_arrival& as_routed, packet data) {
     if (receiver ? traces_packets_of(*receiver) : trace_all_packets_)
         trace_packet(ends, false, data);
     if (!receiver) {
-        if (trace)
-            debug::printf("udp no socket found: %u->%u %#a:%u->%#a:%u %s", arrival.if_num,
-                          arrival.routed_if, arrival.src, header.src_port, arrival.dst,
-                          header.dst_port, arrival.outside ? "do_nat" : "");
+        trace("udp no socket found: %u->%u %#a:%u->%#a:%u %s", arrival.if_num, arrival.routed_if,
+              arrival.src, header.src_port, arrival.dst, header.dst_port,
+              arrival.outside ? "do_nat" : "");
         ++counters_[no_ports];
         return;
     }
