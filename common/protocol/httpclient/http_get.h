@@ -103,7 +103,7 @@ private:
         int status = -1;      // -1: none yet; 0: the response has ended
         int parts_status = 0; // of a response with parts
         bool header_complete = false;
-        int missing = 0; // of the body's length
+        int64_t missing = 0; // of the body's length
         bool chunked = false;
         int chunk_size = -1;      // -1: a line with the next one is expected
         bool until_close = false; // the body has no length

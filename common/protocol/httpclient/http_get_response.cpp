@@ -1,11 +1,19 @@
 #include "common/protocol/httpclient/http_get.h"
 #include "common/protocol/httpclient/http_response_head.h"
 
+#include <algorithm>
+#include <limits>
+
 namespace tarv_os {
 
 constexpr int max_response_header = 2000;
 constexpr int max_response_chunk_line = 8;
 constexpr int max_redirects = 5;
+
+// What packets and events can count.
+static int at_most_int(int64_t length) {
+    return static_cast<int>(std::min<int64_t>(length, std::numeric_limits<int>::max()));
+}
 
 void http_get::on_recv_result(socket_event_recv_result& e) {
     link_.receiving = false;
@@ -100,7 +108,7 @@ void http_get::take_header(const http_response_head& head) {
                                 !response_.missing && !response_.chunked;
     }
     if (!is_repeating() && !closed_)
-        status(response_.header_complete, response_.status, response_.missing);
+        status(response_.header_complete, response_.status, at_most_int(response_.missing));
     post_receive();
 
     if (closed_)
@@ -163,7 +171,7 @@ bool http_get::read_body() {
         deliver(std::exchange(input_, {}));
         return false;
     }
-    packet piece = input_.take_head(response_.missing);
+    packet piece = input_.take_head(at_most_int(response_.missing));
     response_.missing -= piece.length();
     const bool last = !response_.missing;
     piece.set_sort_key(last);

@@ -2,6 +2,8 @@
 
 #include "common/lib/str.h"
 
+#include <cstdlib>
+
 namespace tarv_os {
 
 http_response_head::http_response_head(std::string_view text) {
@@ -26,7 +28,7 @@ void http_response_head::read_line(std::string_view line) {
     if (word.empty())
         return;
     if (is("Content-Length"))
-        content_length = std::max(str::to_int(word, 10), 0);
+        content_length = std::max<int64_t>(strtoll(std::string(word).c_str(), nullptr, 10), 0);
     else if (is("Transfer-Encoding"))
         chunked |= str::equal_nocase(word, "chunked");
     else if (is("Connection") || is("Proxy-Connection")) {

@@ -11,7 +11,7 @@ struct http_response_head {
     explicit http_response_head(std::string_view text);
 
     std::optional<int> status; // none: a part
-    std::optional<int> content_length;
+    std::optional<int64_t> content_length;
     bool chunked = false;
     bool closes = false;     // the server ends the connection behind this response
     bool says_close = false; // and not only because it speaks HTTP/1.0

@@ -1,5 +1,6 @@
 // The HTTP client against a server that the test plays, and against our own.
 #include "common/lib/crypto/digest_auth.h"
+#include "common/protocol/httpclient/http_response_head.h"
 #include "common/protocol/httpclient/httpclient.h"
 #include "common/protocol/httpclient/webdav/webdav_xml.h"
 #include "common/protocol/inet/dns_event.h"
@@ -122,6 +123,11 @@ TEST_F(http_client, writes_requests) {
     }
     for (const char* unreachable : {"http://unknown/", "http://192.0.2.1:82/"})
         EXPECT_EQ(fetcher().get(unreachable), "502:.");
+}
+
+TEST(http_response_head, counts_bodies_of_more_than_2_gb) {
+    const http_response_head head("HTTP/1.1 200 OK\r\nContent-Length: 3000000000\r\n");
+    EXPECT_EQ(head.content_length, 3000000000);
 }
 
 TEST_F(http_client, reads_responses_however_they_are_cut) {
