@@ -85,10 +85,13 @@ std::vector<sip_socket_addr> sip_failover::servers_in_use() const {
 }
 
 // DNS gives equal servers in changing order. One that is left for that would no longer reach the
-// calls that it knows.
+// calls that it knows. Both come to the same one while DNS names no other: it is the primary's.
 bool sip_failover::stays(const sip_reg& reg) const {
+    const sip_socket_addr& server = reg.server.configured();
+    if (&reg != primary_.get() && primary_->registered() && server == primary_->server.configured())
+        return false;
     const auto& [host, index] = place_for(reg);
-    const std::optional<uint16_t> priority = host.priority_of(reg.server.configured());
+    const std::optional<uint16_t> priority = host.priority_of(server);
     return is_served(reg) && priority && priority == host.priority_of(host.get_addr(index));
 }
 

@@ -217,6 +217,12 @@ TEST(sip_signaling, finds_both_servers_by_srv_and_follows_them) {
     EXPECT_EQ(rig.registration_news(), "up 10.0.0.9, up 10.0.0.7");
 }
 
+void resolve(sip_registrant& rig, std::initializer_list<dns_data> servers) {
+    rig.dns.answer("_sip._udp.example.com", dns_result::nxdomain);
+    rig.dns.answer("example.com", servers);
+    rig.pass(1);
+}
+
 // DNS gives the addresses of a name in changing order.
 TEST(sip_signaling, stays_at_servers_that_serve_it_while_dns_names_them) {
     constexpr ip_addr third = ip_addr::v4(10, 0, 0, 7);
@@ -233,22 +239,34 @@ TEST(sip_signaling, stays_at_servers_that_serve_it_while_dns_names_them) {
         sip_registrant rig;
         rig.config.addr = {};
         rig.start();
-        const auto resolve = [&](std::initializer_list<dns_data> servers) {
-            rig.dns.answer("_sip._udp.example.com", dns_result::nxdomain);
-            rig.dns.answer("example.com", servers);
-            rig.pass(1);
-        };
-        resolve({dns_a{primary}, dns_a{secondary}});
+        resolve(rig, {dns_a{primary}, dns_a{secondary}});
         for (const ip_addr& server : {primary, secondary})
             served ? rig.grant(3600, "", server) : rig.answer(503, "", server);
         rig.pass(70 * ticks_per_second);
-        resolve(later);
+        resolve(rig, later);
         rig.sent();
         EXPECT_EQ(std::ranges::any_of(rig.messages,
                                       [&](const sip_sent& each) { return each.to.addr == third; }),
                   moves)
             << served << later.size();
     }
+}
+
+TEST(sip_signaling, registers_at_both_servers_again_when_dns_names_both) {
+    sip_registrant rig;
+    rig.config.addr = {};
+    rig.start();
+    resolve(rig, {dns_a{primary}, dns_a{secondary}});
+    rig.grant(3600);
+    rig.grant(3600, "", secondary);
+    rig.pass(70 * ticks_per_second);
+    resolve(rig, {dns_a{secondary}});
+    rig.grant(3600, "", secondary);
+    rig.pass(70 * ticks_per_second);
+    rig.sent();
+    resolve(rig, {dns_a{primary}, dns_a{secondary}});
+    EXPECT_EQ(rig.sent(), "REGISTER");
+    EXPECT_EQ(rig.last("REGISTER").to.addr, primary);
 }
 
 TEST(sip_signaling, stays_with_its_choice_among_equal_servers) {
