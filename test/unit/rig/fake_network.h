@@ -60,7 +60,7 @@ private:
         asked_ = e.count;
         deliver();
     }
-    void on_shutdown(socket_event_shutdown&) { end(); }
+    void on_shutdown(socket_event_shutdown&);
 
     void connected(const certificate_names& server) {
         send_bound(
@@ -108,6 +108,7 @@ public:
     bool tls = false;               // as the provider says of itself; nothing is encrypted
     bool routes_to_nobody = true;   // else the unspecified address has no local one
     bool servers_answer = true;     // else a new connection waits for answer() or reset()
+    bool sockets_linger = false;    // one that is shut down waits for reset()
     certificate_names server;       // what they show
     serial_ptr<fake_socket> newest; // the socket that was made last
 
@@ -229,6 +230,11 @@ inline void fake_socket::on_accept(socket_event_accept& e) {
     taker->send_bound(socket_event_accept_complete{.remote_cert_name = client.common_name,
                                                    .dns_names = client.dns_names,
                                                    .ip_addresses = client.ip_names});
+}
+
+inline void fake_socket::on_shutdown(socket_event_shutdown&) {
+    if (!network_.sockets_linger)
+        end();
 }
 
 inline void fake_socket::on_send(socket_event_send& e) {

@@ -86,6 +86,8 @@ void sip_reg::on_accepted(const sip_tac& tac, const SIPMessage& ok) {
     constexpr uint32_t shortest_interval = 10;
     if (server_.addr().addr == sip_multicast_addr)
         server_.found_at(tac.source_addr());
+    if (connection_ != tac.connection())
+        close_connection(); // else it would be opened again and again, for nothing
     connection_ = tac.connection();
     const SIP_Via via(ok);
     nat_detected_ = via.rport && via.rport != identity_.local.port;

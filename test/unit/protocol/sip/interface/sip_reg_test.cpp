@@ -344,6 +344,23 @@ TEST(sip_reg, over_tls_it_checks_the_name_and_returns_after_a_lost_connection) {
     EXPECT_EQ(rig.last("REGISTER").header("Expires"), "120");
 }
 
+TEST(sip_reg, over_tls_it_keeps_only_the_connection_by_which_it_has_registered_last) {
+    sip_registrant rig("", sip_protocol::tls);
+    rig.net.server.common_name = "10.0.0.9";
+    rig.start();
+    rig.grant(40);
+    rig.net.sockets_linger = true;
+    const serial_ptr<fake_socket> closing = rig.net.newest;
+    closing->close();
+    EXPECT_EQ(rig.seconds_of_silence(), 10u);
+    rig.grant(3600);
+    EXPECT_EQ(rig.registration_news(), "up 10.0.0.9");
+    const size_t sockets = rig.net.socket_count();
+    closing->reset();
+    rig.pass(10 * ticks_per_second);
+    EXPECT_EQ(rig.net.socket_count(), sockets - 1);
+}
+
 // ---- The event package "reg"
 
 TEST(sip_reg, only_the_dialog_of_its_subscription_can_end_it) {
