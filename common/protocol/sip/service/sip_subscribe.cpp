@@ -163,8 +163,11 @@ private:
             return;
         const SIP_URI contact(request_.header(sip_header::contact));
         const ip_addr host = contact.get_host_addr();
-        client_.set_addr_port({ip_addr_is_any(host) ? tas_.source_addr() : host,
-                               contact.get_port(client_.provider.default_port())});
+        const sip_destination hop =
+            sip_first_hop_of(sip_build_route_set(request_),
+                             {.addr = ip_addr_is_any(host) ? tas_.source_addr() : host,
+                              .port = contact.get_port(client_.provider.default_port())});
+        client_.set_addr_port({hop.addr, hop.port});
     }
 
     void send_trying() const {

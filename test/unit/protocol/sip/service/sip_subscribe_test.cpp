@@ -266,9 +266,14 @@ TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_has_no_life
 }
 
 TEST_F(sip_subscribe, notifies_by_way_of_the_proxies) { // RFC 3261, section 12.2.1.1
-    subscribed("dialog", "Record-Route: <sip:10.0.0.5;lr>\r\n");
-    EXPECT_EQ(last("NOTIFY").header("Route"), "<sip:10.0.0.5;lr>");
-    EXPECT_EQ(last("NOTIFY").to.addr, ip_addr::v4(10, 0, 0, 5));
+    const std::string proxy = "Record-Route: <sip:10.0.0.5;lr>\r\n";
+    for (const bool at_once : {false, true}) {
+        next_dialog();
+        at_once ? subscribe("reg", proxy) : void(subscribed("dialog", proxy));
+        EXPECT_EQ(last("NOTIFY").header("Route"), "<sip:10.0.0.5;lr>");
+        EXPECT_EQ(last("NOTIFY").to.addr, ip_addr::v4(10, 0, 0, 5));
+        forget();
+    }
 }
 
 TEST_F(sip_subscribe, an_unasked_summary_switches_the_lamp) {
