@@ -149,9 +149,9 @@ bool channels_descriptor::has_only_srtp() const {
         return coder_among(audio_coders, entry.coder) && entry_has_port(entry);
     };
     const auto is_plain = [&](const coder_entry& entry) {
-        return is_sound(entry) && !is_srtp_stream(entry.number);
+        return is_sound(entry) && !words.dtls_profile && !is_srtp_stream(entry.number);
     };
-    return srtp_streams && std::ranges::any_of(record.coders, is_sound) &&
+    return std::ranges::any_of(record.coders, is_sound) &&
            std::ranges::none_of(record.coders, is_plain);
 }
 

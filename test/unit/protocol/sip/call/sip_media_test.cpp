@@ -117,6 +117,7 @@ TEST(sip_media, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
         {secure + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/SAVP 8 13",
          "P-Sig-Options: Sending-Complete\r\n"}, // our own stack can do without
         {secure + unknown_suite, media_of("G711A", select), "488", ""},
+        {"m=audio 6002 UDP/TLS/RTP/SAVP 8", media_of("G711A", select), "488", ""},
         {secure + unknown_suite, sdp_media(answer_between_others, select), "200",
          "m=audio 6002 RTP/SAVP 8"},
         {plain + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13"},
