@@ -34,11 +34,12 @@ diversion_step diversion_step_of(const SIP_Diversion& header) {
 }
 
 // Proxies note every call, and last of all whom they call (RFC 4244, section 4.3.3): first by
-// number, then perhaps where that is registered.
+// number, then perhaps where that is registered. Who has forwarded it has a reason, though he may
+// have the same number elsewhere.
 void drop_called_party(SIP_History_Info& history, const SIP_URI& called) {
     const auto is_called = [&](const SIP_History_Info::entry& entry) {
         const SIP_URI uri(entry.address);
-        return uri.user == called.user && !uri.anonymous;
+        return uri.user == called.user && uri.reason.empty() && !uri.anonymous;
     };
     while (!history.entries.empty() && is_called(history.entries.back()))
         history.entries.pop_back();

@@ -119,6 +119,7 @@ TEST(sip_incoming, diversions_become_a_facility) {
         {"", "History-Info: <sip:31@a?Reason=Q.850%3Bcause%3D486>;index=1\r\n", "1: 31  0,  0"},
         {"", "History-Info: <sip:31@a?Reason=SIP%3Bcause%3D302>;index=1,<sip:200@a>;index=1.1\r\n",
          "1: 31  1,  0"},
+        {"", "History-Info: <sip:200@b?Reason=SIP%3Bcause%3D486>;index=1\r\n", "1: 200  2,  0"},
     };
     for (const auto& c : cases) {
         incoming_rig rig(c.options);
