@@ -2,6 +2,7 @@
 
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_port.h"
 
 namespace tarv_os {
@@ -35,12 +36,18 @@ sip_routing sip_call_dialog::take_routes(const SIPMessage& message) {
     return towards_first;
 }
 
+// Peers write the same one in several ways, and some name its port only now and then.
+static bool is_same_target(const SIP_URI& a, const SIP_URI& b) {
+    return a.user == b.user && str::equal_nocase(a.host, b.host) && a.maddr == b.maddr &&
+           (a.port == b.port || a.port.empty() || b.port.empty());
+}
+
 // RFC 3261, section 12.2.2: the routes stay. A strict router stays the target, too.
 bool sip_call_dialog::take_move(const SIPMessage& reinvite) {
     const sip_route_set& routes = dialog_.route_set;
     const std::string contact = SIP_Contact(reinvite).address;
     const std::string_view moved_to = sip_get_uri_with_params(contact);
-    if (moved_to.empty() || moved_to == target().view() ||
+    if (moved_to.empty() || is_same_target(SIP_URI(moved_to), SIP_URI(target())) ||
         (!routes.empty() && !str::contains(routes.back(), ";lr")))
         return false;
     dialog_.request_uri = moved_to;
