@@ -158,7 +158,10 @@ void sip_tas_invite::deliver() {
     user().recv_invite(*this, *request_);
 }
 
+// Until then its owner may be gone, but the peer repeats the INVITE when the response was lost.
 void sip_tas_invite::on_ack(SIPMessage& ack) {
+    if (is_final())
+        expect_nothing();
     if (state_ != state_id::completed)
         return;
     confirm();
@@ -168,7 +171,6 @@ void sip_tas_invite::on_ack(SIPMessage& ack) {
 
 void sip_tas_invite::confirm() {
     state_ = state_id::confirmed;
-    expect_nothing();
     repeat_timer_.stop();
     linger_timer_.start();
 }

@@ -140,6 +140,20 @@ TEST(sip_incoming, whom_a_call_was_meant_for_has_not_forwarded_it) {
     EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
 }
 
+TEST(sip_incoming, a_lost_refusal_is_repeated_until_its_ack) {
+    incoming_rig rig;
+    const std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
+    rig.receive(invite);
+    rig.accept().tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+    rig.listener.heard();
+    rig.receive(invite);
+    EXPECT_EQ(rig.sent(), "486 486");
+    EXPECT_EQ(rig.listener.heard(), "");
+    rig.request("ACK");
+    rig.receive(invite);
+    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
+}
+
 TEST(sip_incoming, the_session_timer_is_agreed_within_bounds) {
     const struct {
         const char *options, *headers, *agreed;
