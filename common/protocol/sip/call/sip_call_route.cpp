@@ -236,7 +236,9 @@ void sip_call_route::follow(const SIPMessage& message, const sip_transaction& ca
 void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transaction& came_by) {
     if (!call_.dialog.take_move(reinvite) || !call_.dialog.routes().empty())
         return;
-    if (sip_client& client = *call_.client(); client.get_connection())
+    sip_client& client = *call_.client();
+    client.registration.moved();
+    if (client.get_connection())
         client.keep_connection(came_by.connection()); // the old one leads to where the peer was
     aim(call_.dialog.target(), came_by);
 }

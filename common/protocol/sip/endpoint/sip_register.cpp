@@ -7,6 +7,7 @@
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
+#include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
@@ -187,8 +188,13 @@ void sip_registration::remove(sip_tas& tas, bool all_bindings) {
 }
 
 void sip_registration::refresh(sip_tas& tas) {
-    if (client_.behind_nat)
+    const sip_target_uri target = sip_parse_target_uri(contact_);
+    if (client_.behind_nat) {
         client_.set_addr_port(source_of(tas));
+    } else if (moved_ && target.addr == tas.source_addr()) { // it is back
+        moved_ = false;
+        client_.set_addr_port({target.addr, target.port});
+    }
     accept(tas, aliases_);
     client_.provider.refresh_nonce();
 }

@@ -251,7 +251,9 @@ void sip_registration::expired() {
     client_.note("SIP-Client(%s.%u) Registration expired for <%s>", client_.name(), client_.level(),
                  client_.aor);
     const bool talks = !client_.calls.incoming().empty() || !client_.calls.outgoing().empty();
-    if (talks && client_.provider.settings.keep_active_endpoints)
+    const bool lives_elsewhere =
+        moved_ && client_.port().endpoints.registered_at(client_.remote()).size() > 1;
+    if (talks && (lives_elsewhere || client_.provider.settings.keep_active_endpoints))
         return start_expiry_timer();
     log("REGISTRATION-LOST", client_.remote());
     client_.provider.log_error(client_, error_registration_expired, "Registration expired",

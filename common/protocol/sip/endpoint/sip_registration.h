@@ -34,7 +34,8 @@ public:
     void recv_register(sip_tas& tas, const SIPMessage& request);
     void contact_resolved(const sip_socket_addr& found, const text& host); // unspecified: it isn't
     void expired();
-    void end(); // the call layer hears of it
+    void moved() { moved_ = true; } // the phone goes on elsewhere, where it will register anew
+    void end();                     // the call layer hears of it
 
     // ---- What the call layer says
 
@@ -102,6 +103,7 @@ private:
     bool authenticated_ = false;
     uint32_t interval_ = 0; // seconds, as granted last
     packet confirmed_aliases_;
+    bool moved_ = false; // during a call, and it hasn't come back
     gruu_style gruu_style_ = gruu_style::none;
     text instance_;
 };

@@ -621,6 +621,36 @@ TEST(sip_registrar, over_tcp_a_phone_that_moves_during_a_call_is_reached_by_its_
     EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);
 }
 
+TEST(sip_registrar, a_phone_that_moves_talks_on_and_is_called_where_it_was_when_it_is_back) {
+    sip_registrar_rig rig;
+    const sip_peer before = rig.peer;
+    rig.admit(7);
+    const auto dial = [&]() -> app_call& {
+        return rig.dial({.cdpn = party_number::from_text("100"),
+                         .reference = 7,
+                         .media = app_media(channels_command::proposal)});
+    };
+    app_call& app = dial();
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    rig.peer.addr.addr = ip_addr::v4(10, 0, 0, 10);
+    rig.peer.contact = "<sip:100@10.0.0.10>";
+    rig.request("INVITE", {.body = sdp_of_peer()});
+    rig.request("ACK");
+    rig.peer = phone_of("100", rig.peer.addr.addr);
+    rig.pass(60 * ticks_per_second);
+    rig.admit(8);
+    rig.pass(70 * ticks_per_second); // the first registration ends after 122 seconds
+    app.tell(sig_event_rel{});
+    EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);
+    rig.respond("BYE", 200);
+
+    rig.peer = before;
+    rig.request("REGISTER");
+    dial();
+    EXPECT_EQ(rig.last("INVITE").to, before.addr);
+}
+
 TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_by_dns) {
     const struct {
         std::string method, certificate;
