@@ -177,7 +177,9 @@ void sdp_intake::follow_direction() {
     }
     call_.hold.peer_offers(direction_);
     app_.next_version();
-    only_direction_ = session_ && !net_.empty() && channels_equal(record_, net_.record);
+    const bool lacks_our_key = record_.key.suite && !app_.record.key.suite; // after a plain hold
+    only_direction_ =
+        session_ && !net_.empty() && channels_equal(record_, net_.record) && !lacks_our_key;
     if (only_direction_ && net_.version != static_cast<uint64_t>(session_->version)) {
         net_.version = session_->version;
         app_.next_version();

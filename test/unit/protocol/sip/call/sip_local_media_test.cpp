@@ -94,6 +94,17 @@ TEST_F(sip_local_media, an_incoming_call_gets_ports_a_coder_and_a_key) {
     EXPECT_NE(renewed, key);
 }
 
+TEST_F(sip_local_media, a_protected_call_has_its_key_again_after_a_hold_in_the_clear) {
+    const std::string offer = "m=audio 6000 RTP/SAVP 8;" + crypto_line;
+    answer(offer, {.coder = coder::g711a, .srtp = srtp_suite::aes128_32});
+    rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}), "m=audio 16384 RTP/AVP 8 13");
+    rig.request("ACK");
+    rig.request("INVITE", offering(offer, 3));
+    const std::string back = lines_of(rig.last("200").body(), {"m=", "a=crypto"});
+    EXPECT_TRUE(back.starts_with("m=audio 16384 RTP/SAVP 8 13;a=crypto:3 ")) << back;
+}
+
 TEST_F(sip_local_media, dtls_needs_no_candidates) {
     const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
     const candidate_section own{.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")},
