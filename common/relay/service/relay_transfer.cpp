@@ -320,6 +320,8 @@ private:
         } else if (relay.options.no_blind_xfer && !to.at.scn) {
             fate = known;
         } else {
+            if (std::exchange(to.remote_hold, false)) // nobody else would end it
+                to.send_facility(fty_event_remote_retrieve{});
             reroute(from, e);
         }
     }

@@ -120,7 +120,10 @@ TEST(relay_transfer, two_calls_of_one_user_are_joined) {
 TEST(relay_transfer, the_relay_calls_the_target_and_lets_the_user_go_when_it_rings) {
     services_rig rig;
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
+    user->say_facility(fty_event_remote_hold{});
     user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    EXPECT_EQ(transferred->heard(),
+              "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
     const fake_call_ptr target = rig.line("GW3").take_call();
     ASSERT_TRUE(target);
     EXPECT_EQ(target->heard(), "SIG_SETUP(FTY_CT_SETUP)");
