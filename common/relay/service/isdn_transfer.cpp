@@ -13,6 +13,9 @@ namespace {
 // its far side is asked to do that itself.
 void connect_far_ends(relay_connector& first, relay_connector& second) {
     relay_connector &transferred = first.other(), &target = second.other();
+    for (const relay_connector* leg : {&first, &second})
+        if (leg->held)
+            leg->other().send_facility(fty_event_remote_retrieve{});
     if (transferred.at.scn || target.at.scn)
         return join_transfer(transferred, second);
     if (transferred.at.gk || target.at.gk || transferred.at.id != target.at.id)
@@ -232,7 +235,6 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
         call.transfer.at = call_transfer::step::awaits_held_call;
         return;
     }
-    released.other().send_facility(fty_event_remote_retrieve{});
     // A phone disconnects before it releases, and the far end hasn't been told of that.
     const bool only_user_left =
         before == relay_call_state::clearing && !released.other().disconnect_sent;

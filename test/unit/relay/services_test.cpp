@@ -183,6 +183,8 @@ TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
     held->say(sig_event_hold{});
     active->say_facility(fty_event_q950_ect_execute{});
     EXPECT_TRUE(first->joined_anew_with(*second));
+    EXPECT_EQ(first->heard(), "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
+                              "SIG_FACILITY(FTY_CT_COMPLETE)");
 }
 
 TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
