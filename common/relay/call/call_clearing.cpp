@@ -127,6 +127,8 @@ static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_st
         if (rel.transfer && from.other().has_call() && !from.disconnect_sent)
             transfer_by_release(from, before);
         after_release(from, rel, completable);
+        if (from.held)
+            release_waiting_transfer(from);
     }
     release_if_idle(call);
 }

@@ -245,12 +245,12 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
     call.progress.go_on_in(relay_call_state::clearing);
 }
 
-void release_waiting_transfer(const relay_connector& retrieved) {
-    for (relay_entity* other : retrieved.entity.relay.calls.all()) {
-        if (other == &retrieved.entity || !other->progress.is(relay_call_state::transfer))
+void release_waiting_transfer(const relay_connector& held) {
+    for (relay_entity* other : held.entity.relay.calls.all()) {
+        if (other == &held.entity || !other->progress.is(relay_call_state::transfer))
             continue;
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
-            if (leg->ref == retrieved.ref)
+            if (leg->ref == held.ref)
                 leg->other().send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     }
 }

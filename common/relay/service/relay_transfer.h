@@ -25,6 +25,7 @@ void release_replaced_leg(relay_entity& call); // when the new one has got its a
 void propose_path_replacement(relay_connector& from, const event& carrier,
                               uint32_t end_designation);
 void transfer_by_release(relay_connector& released, relay_call_state before);
-void release_waiting_transfer(const relay_connector& retrieved);
+// The held call goes on with its user, or has ended. Who waits to be connected with it is let go.
+void release_waiting_transfer(const relay_connector& held);
 
 } // namespace tarv_os

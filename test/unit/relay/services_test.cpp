@@ -219,6 +219,20 @@ TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
     EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
 }
 
+TEST(relay_transfer, who_waits_for_a_held_party_is_let_go_when_that_has_left) {
+    services_rig rig;
+    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
+    const auto [active, second] = rig.connect("BRI1", "GW3", "30");
+    held->say(sig_event_hold{});
+    for (const fake_call_ptr& leg : {held, active})
+        leg->say(sig_event_cei{.reference = 7});
+    active->slow = true;
+    active->say(sig_event_rel{.transfer = true});
+    EXPECT_FALSE(second->is_over());
+    first->hang_up();
+    EXPECT_TRUE(second->closed());
+}
+
 TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_refuses_to) {
     services_rig rig;
     const auto [held, first] = rig.connect("BRI1", "GW2", "20");
