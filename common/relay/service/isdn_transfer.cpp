@@ -38,6 +38,15 @@ bool are_of_one_user(const relay_connector& first, const relay_connector& second
     return first.ref == second.ref && (first.held || second.held);
 }
 
+template <class Fits>
+relay_connector* leg_of_other_call(const relay_entity& call, Fits fits) {
+    for (relay_entity* other : call.relay.calls.all())
+        for (relay_connector* leg : {&other->outgoing, &other->incoming})
+            if (other != &call && fits(*leg))
+                return leg;
+    return nullptr;
+}
+
 relay_connector* leg_at(relay_entity& call, const id8& interface) {
     if (call.outgoing.at.id == interface)
         return &call.outgoing;
@@ -120,6 +129,7 @@ private:
     void on_link_id_request(fty_event_q950_ect_linkid_request&) {
         static uint32_t last_link_id = 0;
         call.transfer.ect_link_id = ++last_link_id;
+        call.transfer.ect_leg = from.link();
         from.send_facility(fty_event_q950_ect_linkid_request_result{0, last_link_id});
     }
 
@@ -138,38 +148,28 @@ private:
         forget_path(*partner);
     }
 
-    template <class Fits>
-    relay_entity* other_call(Fits fits) const {
-        for (relay_entity* other : relay.calls.all())
-            if (other != &call && fits(*other))
-                return other;
-        return nullptr;
-    }
-
     void on_execute(fty_event_q950_ect_execute&) {
-        relay_entity* const other = other_call([&](relay_entity& one) {
-            const relay_connector* leg = leg_at(one, from.at.id);
-            return leg && are_of_one_user(from, *leg);
+        relay_connector* const second = leg_of_other_call(call, [&](const relay_connector& leg) {
+            return leg.at.id == from.at.id && are_of_one_user(from, leg);
         });
         relay.note("FTY_Q950_ECT_EXECUTE IF=%.4s e=%x t=%x", lib_string("%I", from.at.id), call.id,
-                   other ? other->id : 0);
-        execute(other);
+                   second ? second->entity.id : 0);
+        execute(second);
     }
 
     void on_explicit_execute(fty_event_q950_ect_explicit_ectexecute& e) {
-        relay_entity* const other = other_call(
-            [&](relay_entity& one) { return e.link_id && one.transfer.ect_link_id == e.link_id; });
+        relay_connector* const second = leg_of_other_call(call, [&](const relay_connector& leg) {
+            const call_transfer& transfer = leg.entity.transfer;
+            return transfer.ect_leg == &leg && transfer.ect_link_id == e.link_id;
+        });
         relay.note("FTY_Q950_ECT_EXPLICITECTEXECUTE linkID=%u e=%x t=%x", e.link_id, call.id,
-                   other ? other->id : 0);
-        execute(other);
+                   second ? second->entity.id : 0);
+        execute(second);
     }
 
-    void execute(relay_entity* other) {
-        if (!other)
-            return;
-        relay_connector* second = leg_at(*other, from.at.id);
+    void execute(relay_connector* second) {
         if (!second)
-            second = other->incoming.at.scn ? &other->incoming : &other->outgoing;
+            return;
         mark_transferring(from, *second);
         connect_far_ends(from, *second);
     }
@@ -222,11 +222,8 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
 
 void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_entity& call = released.entity;
-    relay_connector* second = nullptr;
-    for (relay_entity* other : call.relay.calls.all())
-        for (relay_connector* leg : {&other->outgoing, &other->incoming})
-            if (!second && other != &call && are_of_one_user(released, *leg))
-                second = leg;
+    relay_connector* const second = leg_of_other_call(
+        call, [&](const relay_connector& leg) { return are_of_one_user(released, leg); });
     if (!second)
         return;
     mark_transferring(released, *second);

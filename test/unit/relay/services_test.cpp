@@ -174,17 +174,21 @@ TEST(relay_transfer, a_full_port_has_the_target_already) {
 }
 
 TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
-    services_rig rig("i");
-    rig.connect("BRI1", "GW3", "30"); // a neighbour's
-    const auto [held, first] = rig.connect("BRI1", "GW3", "31");
-    const auto [active, second] = rig.connect("BRI1", "GW2", "20");
-    for (const fake_call_ptr& leg : {held, active})
-        leg->say(sig_event_cei{.reference = 7});
-    held->say(sig_event_hold{});
-    active->say_facility(fty_event_q950_ect_execute{});
-    EXPECT_TRUE(first->joined_anew_with(*second));
-    EXPECT_EQ(first->heard(), "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
-                              "SIG_FACILITY(FTY_CT_COMPLETE)");
+    // The second party may have a phone at the same port.
+    for (const auto& [line, number] : {std::pair{"GW3", "31"}, {"BRI1", "40"}}) {
+        services_rig rig("i");
+        rig.connect("BRI1", "GW3", "30"); // a neighbour's
+        const auto [held, first] = rig.connect("BRI1", "GW2", "20");
+        const auto [active, second] = rig.connect("BRI1", line, number);
+        for (const fake_call_ptr& leg : {held, active})
+            leg->say(sig_event_cei{.reference = 7});
+        held->say(sig_event_hold{});
+        held->say_facility(fty_event_q950_ect_execute{});
+        EXPECT_TRUE(first->joined_anew_with(*second)) << line;
+        EXPECT_EQ(first->heard(),
+                  "SIG_FACILITY(FTY_REMOTE_HOLD) "
+                  "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_FACILITY(FTY_CT_COMPLETE)");
+    }
 }
 
 TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
