@@ -11,7 +11,7 @@ dectmaster_call::dectmaster_call(master_context& master, const std::string& ipei
                                  uint64_t number)
     : serial(master.self, "DECTMASTER-CALL", static_cast<uint16_t>(number)), master_(master),
       number_(number), record_(master, ipei, side, static_cast<uint16_t>(number)) {
-    trace = master.log.traces(master_trace::calls);
+    trace = master.log.trace(master_trace::calls);
 }
 
 void dectmaster_call::begin(shared_signaling on, sig_event_setup& setup) {

@@ -13,7 +13,7 @@ dectmaster_radio_call::dectmaster_radio_call(master_context& master, const dectm
                                              leg_offer::leg_kind kind, uint16_t number)
     : serial(master.self, "DECTMASTER-RADIO", number), master_(master), handle_(radio.handle()),
       name_(radio.name()), kind_(kind) {
-    trace = master.log.traces(master_trace::calls);
+    trace = master.log.trace(master_trace::calls);
 }
 
 bool dectmaster_radio_call::open(signaling& on, bool with_media,
@@ -92,9 +92,9 @@ void dectmaster_radio_call::send(event e) {
         if (dectmaster_reg_if* radio = master_.radios.destination(handle_))
             radio->count_call();
         if (radio_.get_call())
-            master_.log.traces(master_trace::broadcasts)("%s.%u: setup out, %s -> %s.%u", name(),
-                                                         level(), name_, radio_.get_call()->name(),
-                                                         radio_.get_call()->level());
+            master_.log.trace(master_trace::broadcasts)("%s.%u: setup out, %s -> %s.%u", name(),
+                                                        level(), name_, radio_.get_call()->name(),
+                                                        radio_.get_call()->level());
     }
     const bool clears = e.is<sig_event_disc, sig_event_rel>();
     if (clears && std::exchange(held_setup_, {}))

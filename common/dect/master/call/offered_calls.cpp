@@ -84,7 +84,7 @@ bool offered_calls::hand_over(offered& call, const dectmaster_ep& endpoint) {
         refuse(call);
         return true;
     }
-    master_.log.traces(master_trace::handovers)(
+    master_.log.trace(master_trace::handovers)(
         "DECTMASTER: forward handover fty for ep %s from radio %s to radio %s", call.ipei,
         call.radio.name(), to->name());
     ++master_.statistics.handovers;

@@ -34,7 +34,7 @@ public:
     void send(event e);                                   // nothing without the module
     uint32_t set_mask(bool on, std::string_view letters); // the mask, as it is from now on
 
-    trace_switch traces(master_trace what) const {
+    trace_switch trace(master_trace what) const {
         return trace_switch(mask_ & static_cast<uint32_t>(what));
     }
 

@@ -14,7 +14,7 @@ dectmaster_handover::dectmaster_handover(master_context& master, const std::stri
     : serial(master.self, "DECTMASTER-HANDOVER", number), master_(master), ipei_(ipei),
       report_(master_report(master, "HO", number)), sides_{{{*this, source}, from.name()},
                                                            {{*this, destination}, to.name()}} {
-    trace = master.log.traces(master_trace::handovers);
+    trace = master.log.trace(master_trace::handovers);
 }
 
 void dectmaster_handover::side::take_address(const packet& channels) {

@@ -31,7 +31,7 @@ bool radio_gatekeeper::update_name() {
 }
 
 void radio_gatekeeper::create_signaling(voip_provider& provider) {
-    const bool trace = master_.log.traces(master_trace::radio_signaling);
+    const bool trace = master_.log.trace(master_trace::radio_signaling);
     signaling_config config =
         dect_registrar("DECTMASTER-SIG-RADIOS", master_.self, dect_port::radios);
     config.context = radios_signaling;

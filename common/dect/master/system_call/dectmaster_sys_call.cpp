@@ -16,7 +16,7 @@ dectmaster_sys_call::dectmaster_sys_call(master_context& master, const dectmaste
                                          const dectmaster_reg& radio, uint16_t number)
     : serial(master.self, "DECTMASTER-SYS", number), master_(master), ipei_(caller.ipei()),
       radio_(radio.handle()) {
-    trace = master.log.traces(master_trace::calls);
+    trace = master.log.trace(master_trace::calls);
 }
 
 void dectmaster_sys_call::start(const dectmaster_reg& radio, serial* offered_by,
