@@ -2,7 +2,7 @@
 //
 //     constexpr enum_words<phone_lamp> lamps{"off", "on", "blink", "flicker"};
 //
-// Where a value has no word, or a word no value, it doesn't compile.
+// One too few or too many doesn't compile. Null is for a value without a word, which "" means.
 #pragma once
 
 #include "common/lib/str.h"
@@ -19,7 +19,7 @@ constexpr bool is_value_of_enum() {
     return !str::is_digit(shown[shown.find_last_of(" :)") + 1]);
 }
 
-// One that begins with 1 has a place for 0, too.
+// Counts up to the first gap in its values. One that begins with 1 has a place for 0, too.
 template <class Enum, size_t Next = 1>
 constexpr size_t enum_size() {
     if constexpr (is_value_of_enum<static_cast<Enum>(Next)>())

@@ -5,9 +5,11 @@
 //     }
 //
 //     allow_record allow = read_record<allow_record>(element);
-//     write_record(element, allow);
+//     write_record(element, allow); // into that element
+//     add_record(parent, allow);    // into a new one, which allow_record::element_name names
 //
-// Where the record's header names no element, layout(io, record) may stand beside the record.
+// In place of the member, a function layout(io, record) may stand where the record is read and
+// written, so that its header needs to know nothing of that.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -71,8 +73,8 @@ public:
         return to_ ? write(name, values[value]) : read_word(read(name), values, value);
     }
 
-    // The value that has no word is left out, and read where there is no attribute; `unknown`
-    // stands for any other word.
+    // The value whose word is null is left out, and read where there is no attribute. Any word that
+    // isn't among them is read as `unknown`.
     template <class Enum>
     requires std::is_enum_v<Enum>
     bool word_if_any(const char* name, words<Enum> values, Enum& value, Enum unknown = {}) {
@@ -132,7 +134,7 @@ public:
         return (to_ && value.empty()) || given(name, value);
     }
     bool flag(const char* name, bool& value, const char* set = "true");
-    bool flag(const char* name, uint32_t& bits, uint32_t bit);
+    bool flag(const char* name, uint32_t& bits, uint32_t bit); // one of several in a number
 
     // In decimal only, and 0 when negative.
     template <class Number>
@@ -238,7 +240,7 @@ void write_record(xml_body_node into, Record record) {
     layout(io, record);
 }
 template <class Record>
-void add_record(xml_body_node parent, const Record& record) { // as an element of the record's name
+void add_record(xml_body_node parent, const Record& record) {
     write_record(parent.add(Record::element_name), record);
 }
 

@@ -6,6 +6,8 @@
 
 namespace tarv_os {
 
+class xml_body_element;
+
 // Which numbers may be called.
 struct filter_record {
     static constexpr char element_name[] = "filter";

@@ -1,7 +1,7 @@
 // The smaller things that the directory stores with a user, each as one XML element. They are plain
 // values; an empty text stands for none.
 //
-// read_record() accepts any element, and write_record() adds one to a parent.
+// read_record() takes the element itself and accepts anything; add_record() adds it to a parent.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -14,7 +14,6 @@
 namespace tarv_os {
 
 class record_io;
-class xml_body_element;
 class xml_body_node;
 
 // A switch by a boolean object.

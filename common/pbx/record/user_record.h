@@ -17,6 +17,8 @@
 
 namespace tarv_os {
 
+class xml_body_element;
+
 // What an administrator may change. Each level from `full` on may do less than the one before.
 enum class admin_level : uint8_t { none, full, all_objects, non_critical, cf_grp, view };
 const char* admin_level_name(admin_level level); // null for none

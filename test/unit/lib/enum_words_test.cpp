@@ -13,6 +13,7 @@ TEST(enum_words, also_numbers_and_words_that_the_enum_lacks) {
     EXPECT_STREQ(words.word_of(light{255}, "?"), "?");
 
     EXPECT_EQ(words.value_of("red"), light::red);
+    EXPECT_EQ(words.value_of(""), light::none);
     EXPECT_EQ(words.value_of("Red"), std::nullopt);
     EXPECT_EQ(words.value_of_nocase("Red"), light::red);
     EXPECT_EQ(words.value_of_nocase("blue"), std::nullopt);
