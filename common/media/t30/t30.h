@@ -123,6 +123,7 @@ private:
     bool on_response_rec(const t30_event& e);
     bool take_command(const t30_event& frame);
     bool take_response(const t30_event& frame);
+    bool take_farewell();
     bool pass_over(const t30_event& frame);
     bool take_dis(const t30_event& frame);
     void connected();

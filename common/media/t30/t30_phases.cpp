@@ -187,9 +187,7 @@ bool t30::on_command_rec(const t30_event& e) {
 bool t30::take_command(const t30_event& frame) {
     if (frame.is(input::dcn)) {
         g1_.stop();
-        const bool early = report_.status < fax_status::completed && !last_command_.ends_message();
-        return early ? abort(fax_cause::by_remote, "early disconnect by remote", node_b)
-                     : go(node_b);
+        return take_farewell();
     }
     t2_.stop();
     if (fcs_errors_ || frame.is_optional())
@@ -234,16 +232,20 @@ bool t30::take_response(const t30_event& frame) {
         (fcs_errors_ || frame.is_optional() || frame.is(input::fnv, input::tr)))
         return pass_over(frame);
     g1_.stop();
-    if (!frame.is(input::dcn)) {
-        tries_ = frame.is(input::dis, input::dtc) ? tries_ + 1 : 0;
-        return go_back(frame);
-    }
-    // The sender had announced another document, and has none.
-    if (report_.status != fax_status::receiving || !last_post_message_.ends_message() ||
-        !page_receiver().page_complete())
-        return abort(fax_cause::by_remote, "early disconnect by remote", node_b);
-    end_received_document();
-    return go(node_b);
+    if (frame.is(input::dcn))
+        return take_farewell();
+    tries_ = frame.is(input::dis, input::dtc) ? tries_ + 1 : 0;
+    return go_back(frame);
+}
+
+// The sender may have announced another document, and have none.
+bool t30::take_farewell() {
+    if (report_.status == fax_status::receiving && last_post_message_.ends_message() &&
+        page_receiver().page_complete())
+        end_received_document();
+    return report_.status < fax_status::completed
+               ? abort(fax_cause::by_remote, "early disconnect by remote", node_b)
+               : go(node_b);
 }
 
 // More is to follow, or the whole sequence must be repeated.

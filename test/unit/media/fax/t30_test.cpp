@@ -158,16 +158,25 @@ TEST(t30, repeats_a_rejected_page_ever_slower_and_gives_up) {
     EXPECT_EQ(fax.report.description, "bad quality by remote");
 }
 
-TEST(t30, tells_an_early_farewell_from_a_lost_one) {
+TEST(t30, tells_an_early_farewell_from_one_after_the_document) {
     using enum t30_input;
     const std::string page = bytes("0001 4d9a80 0001 4d9a80 001001 001001 001001");
-    for (const bool early : {true, false}) {
+    const struct {
+        t30_input page_end;
+        bool says_farewell;
+        fax_status status;
+        const char* description;
+    } cases[] = {{mps, true, fax_status::aborted, "early disconnect by remote"},
+                 {eop, false, fax_status::completed, ""},
+                 {eom, true, fax_status::completed, ""}}; // there is no other document
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
         t30_dialogue fax(true);
         EXPECT_EQ(fax.agree_on("00461e"), "CFR");
         fax.send_data(page);
-        EXPECT_EQ(fax.say(early ? mps : eop), "MCF");
-        EXPECT_EQ(early ? fax.say(dcn) : fax.answer(), "");
-        EXPECT_EQ(fax.report.status, early ? fax_status::aborted : fax_status::completed);
-        EXPECT_EQ(fax.report.description, early ? "early disconnect by remote" : "");
+        EXPECT_EQ(fax.say(c.page_end), "MCF");
+        EXPECT_EQ(c.says_farewell ? fax.say(dcn) : fax.answer(), "");
+        EXPECT_EQ(fax.report.status, c.status);
+        EXPECT_EQ(fax.report.description, c.description);
     }
 }
