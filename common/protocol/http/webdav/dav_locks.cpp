@@ -151,6 +151,11 @@ void dav_locks::unlock(const dav_path& path, std::string_view header) {
 void dav_locks::resource_gone(const dav_path& path) {
     while (lock_list* locks = locks_of(path))
         remove(*locks->first());
+    const std::u32string folder = path.key() + U'/';
+    for (auto inside = by_path_.lower_bound(folder);
+         inside != by_path_.end() && inside->first.starts_with(folder);
+         inside = by_path_.lower_bound(folder))
+        remove(*inside->second.first());
 }
 
 const webdav_lock* dav_locks::find_lock(const dav_path& path) {

@@ -7,7 +7,6 @@
 #include "common/protocol/http/webdav/dav_path.h"
 
 #include <map>
-#include <unordered_map>
 
 namespace tarv_os {
 
@@ -37,7 +36,8 @@ public:
     // These two take the lock whose token stands in the header.
     const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);
     void unlock(const dav_path& path, std::string_view header);
-    void resource_gone(const dav_path& path); // its locks go with it (RFC 4918, 9.6 and 9.9)
+    // Its locks go with it, and those of all that a folder has held (RFC 4918, 9.6 and 9.9).
+    void resource_gone(const dav_path& path);
 
     const webdav_lock* find_lock(const dav_path& path); // the newest; null for none
     bool allow_change(const dav_path& path, std::string_view if_header);
@@ -65,7 +65,7 @@ private:
     void remove(filed_lock& lock);
 
     // Each list has a lock, the newest first.
-    std::unordered_map<std::u32string, lock_list> by_path_;
+    std::map<std::u32string, lock_list> by_path_;
     list<filed_lock, of_anybody> of_anybody_; // the oldest first
     expiries expiries_;
     uint64_t now_ = 0; // the kernel's time stamp, which doesn't wrap here

@@ -176,6 +176,15 @@ TEST_F(webdav_server, locks) {
     EXPECT_TRUE(mem_client_count_is("webdav_lock", 1));
 }
 
+TEST_F(webdav_server, locks_go_with_their_folder) {
+    dav("MKCOL", "/e");
+    for (const char* path : {"/e/a", "/E/f/b", "/e.txt"})
+        lock(path, "anna");
+    EXPECT_EQ(status_of(dav("DELETE", "/e")), 204);
+    EXPECT_TRUE(mem_client_count_is("webdav_lock", 1));
+    EXPECT_EQ(status_of(dav("PUT", "/e.txt", "", "x")), 423);
+}
+
 TEST_F(webdav_server, keeps_few_locks_of_strangers) {
     start_server("NET - - CMD /cf_public /DRIVE/CF0/pub/,rw:/DRIVE/CF0/d/,r");
     const std::string info = "<lockinfo/>";
