@@ -47,6 +47,13 @@ void interface_setup::set_dns(ip4_addr primary, ip4_addr secondary) {
     store_ip_variable(instance, "DNS1", dns_[1].str());
 }
 
+void interface_setup::use_dns_of(const ethif& lan, const ethif_config& config) {
+    if (config.host_dhcp)
+        return;
+    set_dns(config.dns, config.dns2);
+    dns_from_ = lan.index;
+}
+
 void interface_setup::add_route_list(int if_num, str::view routes, const char* owner) {
     for (const net_entry& route : read_net_entries(routes))
         s_.routes.add({route.addr, route.mask_or_host(), route.gateway.value_or(ip4_addr{}),
@@ -71,10 +78,13 @@ void interface_setup::set_up(ethif& lan, const ethif_config& config) {
         set_address(lan, config.addr, config.mask);
     const bool changes_own =
         dns_from_ == lan.index && dns_ != dns_in_order(config.dns, config.dns2);
-    if ((!dns_[0] || changes_own) && !config.host_dhcp) {
-        set_dns(config.dns, config.dns2);
-        dns_from_ = lan.index;
-    }
+    if (!dns_[0] || changes_own)
+        use_dns_of(lan, config);
+    if (changes_own) // with none left, those of another line count
+        for (const ethif* other : s_.table.lans())
+            if (const ethif_config& line = *s_.config.find_ethif(other->name);
+                !dns_[0] && (line.dns || line.dns2))
+                use_dns_of(*other, line);
     add_route_list(lan.index, config.rt, lan.name.c_str());
     lan.use_multicast(!config.mcast     ? multicast_mode::off
                       : config.bc_mcast ? multicast_mode::as_broadcast

@@ -44,6 +44,7 @@ private:
     void set_up(ethif& lan, const ethif_config& config);
     void set_address(ethif& lan, ip4_addr addr, ip4_addr mask);
     void forget_address(ethif& lan);
+    void use_dns_of(const ethif& lan, const ethif_config& config);
     void forget_lease(ethif& lan);
     void use_lease(ethif& lan);
 

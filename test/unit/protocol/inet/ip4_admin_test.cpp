@@ -136,6 +136,16 @@ TEST_F(ip4_admin, some_changes_wait_for_a_restart) {
     EXPECT_FALSE(line("IP0 rtadd RT4") || line("IP0 pppif PPP0") || line("IP0 ethif NOWHERE"));
 }
 
+TEST_F(ip4_admin, dns_servers_are_those_of_a_line_that_has_some) {
+    start_ip4("/addr 192.0.2.1 /dns 192.0.2.53");
+    attach("IP0", eth1, "/addr 198.51.100.1 /dns 198.51.100.53");
+    EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), "192.0.2.53");
+    line("IP0 ethif ETH0 /addr 192.0.2.1");
+    EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), "198.51.100.53");
+    line("IP0 ethif ETH1 /addr 198.51.100.1");
+    EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), "0.0.0.0");
+}
+
 TEST_F(ip4_links, texts_are_read_and_written) {
     using rows = std::initializer_list<std::pair<const char*, const char*>>;
     const ppp_ports ports;
