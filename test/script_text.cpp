@@ -134,8 +134,10 @@ script_element script_file::next_step() {
             last_ = step;
             return {text_, step};
         }
-        if (document.closed(steps_))
+        if (document.closed(steps_)) {
+            remark_steps_behind();
             return {};
+        }
         if (at_end_) { // nothing but the closing tags may be missing
             memcpy(text_->end(), closing_tags, sizeof closing_tags);
             if (const auto result = document.read(xml_io::when_full::end_run);
@@ -145,6 +147,19 @@ script_element script_file::next_step() {
         }
         go_on_from(step, size);
     }
+}
+
+// An end tag too early, or a second script pasted behind the first, would go unnoticed. Only a
+// script that was made from a report has something else there, the report's list of objects.
+void script_file::remark_steps_behind() {
+    const xml_io& document = text_->document;
+    const auto behind = document.get_next_tag(document.parent(steps_), nullptr, steps_);
+    const char* found = behind == xml_io::none ? strstr(document.resume_position(), "<steps>")
+                                               : document.text(behind);
+    if (!found || !strcmp(found, "objects"))
+        return;
+    position_ = position_of(found);
+    remark("behind </steps> nothing is done");
 }
 
 // Leaves everything before the step behind; none: everything that was parsed.

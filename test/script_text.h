@@ -50,6 +50,7 @@ private:
 
     void read();
     void go_on_from(xml_io::index step, size_t size);
+    void remark_steps_behind();
     size_t position_of(const char* text) const; // in the file, of a text that was read as a whole
     [[noreturn]] void broken(xml_io::result result);
 
