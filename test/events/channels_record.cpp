@@ -12,7 +12,11 @@ constexpr enum_words<channels_type> types{"",     "LOCAL",   "REMOTE", "RELAY",
                                           "H323", "H323EFC", "SKINNY", "SIP"};
 
 static channels_type read_type(const script_element& record) {
-    return types.value_of(record.attribute("src")).value_or(channels_type::none);
+    const char* name = record.attribute("src");
+    const auto type = types.value_of(name);
+    if (!type)
+        remark(lib_string("no src of channels: %s", name));
+    return type.value_or(channels_type::none);
 }
 
 static srtp_key read_key(const script_element& element) {
@@ -37,7 +41,11 @@ static bool has_script_name(uint16_t coder) {
 static uint16_t read_coder(const script_element& element) {
     const str::view name = element.attribute("coder");
     const uint16_t coder = coder_from_name(name == "T38" ? "T38UDP" : name);
-    return has_script_name(coder) ? coder : uint16_t{coder::undefined};
+    if (coder != coder::undefined && has_script_name(coder))
+        return coder;
+    if (!name.empty() && name != coder_text(coder::undefined))
+        remark(lib_string("no coder %s", name));
+    return coder::undefined;
 }
 
 static coder_entry read_entry(const script_element& element) {

@@ -46,9 +46,10 @@ static void result(script_fields& f, file_result& field) {
     if (field != file_result::success)
         f.write("result", text(words[field]));
     const char* word = f.element().attribute("result");
-    const auto named =
-        word ? words.value_of_nocase(word).value_or(file_result::error) : file_result::success;
-    const auto sent = std::exchange(field, named);
+    const auto named = words.value_of_nocase(word ? word : "success");
+    if (!named)
+        remark(lib_string("no result of files: %s", word));
+    const auto sent = std::exchange(field, named.value_or(file_result::error));
     f.compare("result", sent == field);
 }
 

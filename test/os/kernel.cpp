@@ -28,6 +28,8 @@ void script_kernel::exe(const script_element& step) {
     if (step.child("next-timer") && !expire_first(UINT64_MAX))
         fail("no timer running");
     if (const script_element command = step.child("next-timers")) {
+        if (!automatic)
+            remark("no timer runs by itself before <set-timer auto=\"true\"/>");
         uint32_t within = 0;
         test_read_attr_u32(within, command, "within");
         const uint64_t until = timers.now() + within;
@@ -53,8 +55,10 @@ void script_kernel::set_date(const script_element& command) {
         return;
     std::tm t{};
     int month = 1, year = 1900;
-    sscanf(day ? day : "", "%d%*[./]%d%*[./]%d", &t.tm_mday, &month, &year);
-    sscanf(time ? time : "", "%d:%d", &t.tm_hour, &t.tm_min);
+    if (day && sscanf(day, "%d%*[./]%d%*[./]%d", &t.tm_mday, &month, &year) < 3)
+        remark(lib_string("no date like 24.12.2019: %s", day));
+    if (time && sscanf(time, "%d:%d", &t.tm_hour, &t.tm_min) < 2)
+        remark(lib_string("no time like 18:30: %s", time));
     t.tm_mon = month - 1;
     t.tm_year = year - 1900;
     debug::printf("kernel: date set %d", t);
