@@ -47,7 +47,8 @@ void test_object::set_name(const char* name) {
         remark("the new object has no name; write one into ret");
     name_ = name;
     if (!registry().emplace(name_, this).second) {
-        remark(lib_string("there is another %s already", name));
+        if (*name)
+            remark(lib_string("there is another %s already", name));
         assertion_failed("btree-put");
     }
     if (the_test)

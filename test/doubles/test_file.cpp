@@ -13,8 +13,12 @@ public:
     explicit test_file_provider(arguments args) : module_double(args, "FILE-PROVIDER") {}
 
     serial* create_file(serial& user, context_t context, const char* name, bool) override {
-        return create<test_file>("create_file", user, context,
-                                 script_attribute("name", str::view(name)));
+        const script_element step =
+            creating_step("create_file", script_attribute("name", str::view(name)));
+        step.attribute("name"); // is shown to the author, but not compared
+        auto* file = new test_file(step.attribute("ret"));
+        file->bind(user, context);
+        return file;
     }
     serial* create_directory(serial&, context_t, const char*, bool) override { return nullptr; }
 
