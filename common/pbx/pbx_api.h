@@ -5,7 +5,7 @@
 // the test "rooms" lists; users/ and directory/ know each other.
 //
 //   record/     what the directory stores of a user, as plain values, and the number filters
-//   settings/   what this PBX was given: its options and the modules it works with
+//   settings/   what this PBX was given: options, modules, secrets (in admin/pbx_secrets.h)
 //   phone/      the settings of a user's phone, as a plain value
 //   forms/      what applications show on a phone's display
 //   appshare/   meetings for application sharing, at outside services

@@ -87,7 +87,7 @@ public:
 
     void serial_timeout(context_t timer) override;
     void dns_result(const dns_event_query_result& answer,
-                    const sip_dns_query_context& query) override;
+                    const sip_dns_query_context& query) override; // call/sip_call_setup.cpp
 
     void set_call_id(const text& id);           // by which the endpoint finds it
     void take_dialog(const SIPMessage& invite); // that the peer has opened with it
