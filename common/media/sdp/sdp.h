@@ -29,7 +29,7 @@ const char* direction_name(direction which);
 // Names that only some peers know. Who answers them, or offers again, keeps to theirs.
 struct wording {
     bool rfc6188_suites = false; // for the suites with longer keys
-    bool dtls_profile = false;   // UDP/TLS/RTP/SAVP in place of RTP/SAVP (RFC 5764)
+    uint32_t dtls_streams = 0;   // bit n: stream n is UDP/TLS/RTP/SAVP, not RTP/SAVP (RFC 5764)
     bool feedback = false;       // in that one, too (RFC 5124)
     bool active = false;         // the peer begins the handshakes of DTLS (RFC 5763)
 };

@@ -200,7 +200,7 @@ private:
             session_.srtp_streams |= 1u << stream.number;
             stream.flags |= coder_entry::srtp;
         } else if (transport == "UDP/TLS/RTP/SAVP" || transport == "UDP/TLS/RTP/SAVPF") {
-            session_.words.dtls_profile = true;
+            session_.words.dtls_streams |= 1u << stream.number;
             session_.words.feedback = transport.ends_with('F');
         }
     }

@@ -152,7 +152,7 @@ private:
 
         if (ice.lite && !std::exchange(said_lite_, true))
             line("a=ice-lite");
-        const bool named_dtls = dtls && how_.words.dtls_profile;
+        const bool named_dtls = dtls && how_.words.dtls_streams;
         const char* const profile = !(sdes || dtls || named_srtp) ? "RTP/AVP"
                                     : !named_dtls                 ? "RTP/SAVP"
                                     : how_.words.feedback         ? "UDP/TLS/RTP/SAVPF"

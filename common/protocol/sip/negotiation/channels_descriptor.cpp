@@ -149,7 +149,8 @@ bool channels_descriptor::has_only_srtp() const {
         return coder_among(audio_coders, entry.coder) && entry_has_port(entry);
     };
     const auto is_plain = [&](const coder_entry& entry) {
-        return is_sound(entry) && !words.dtls_profile && !is_srtp_stream(entry.number);
+        return is_sound(entry) && !is_srtp_stream(entry.number) &&
+               !(words.dtls_streams & stream_bit(entry.number));
     };
     return std::ranges::any_of(record.coders, is_sound) &&
            std::ranges::none_of(record.coders, is_plain);

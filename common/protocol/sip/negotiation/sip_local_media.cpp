@@ -362,7 +362,7 @@ media_config sip_local_media::engine_config(const sip_call& call) const {
             .local_addr = engine_.own.addr,
             .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
             .ice_controlling = call.media.app().offers(),
-            .begins_handshake = call.media.app().answers() && words.dtls_profile && !words.active};
+            .begins_handshake = call.media.app().answers() && words.dtls_streams && !words.active};
 }
 
 void sip_local_media::activate() {

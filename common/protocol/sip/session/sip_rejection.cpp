@@ -120,7 +120,10 @@ static bool drop_refused_srtp(sip_call& call, unsigned code) {
 static bool is_from_caller_with_only_srtp(const channels_descriptor& offer) {
     channels_descriptor said(sip_side::network);
     const std::optional<sdp::session> session = sdp::decode(offer.sdp, said.record);
-    said.srtp_streams = session ? session->srtp_streams : 0;
+    if (!session)
+        return false;
+    said.srtp_streams = session->srtp_streams;
+    said.words = session->words;
     return said.has_only_srtp();
 }
 

@@ -118,6 +118,8 @@ TEST(sip_media, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
          "P-Sig-Options: Sending-Complete\r\n"}, // our own stack can do without
         {secure + unknown_suite, media_of("G711A", select), "488", ""},
         {"m=audio 6002 UDP/TLS/RTP/SAVP 8", media_of("G711A", select), "488", ""},
+        {plain + "m=video 6002 UDP/TLS/RTP/SAVP 99;a=rtpmap:99 H264/90000",
+         media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13;m=video 0 RTP/AVP 99"},
         {secure + unknown_suite, sdp_media(answer_between_others, select), "200",
          "m=audio 6002 RTP/SAVP 8"},
         {plain + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13"},
@@ -137,10 +139,10 @@ TEST(sip_media, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
 }
 
 TEST(sip_media, only_an_offer_that_allows_it_is_repeated_in_the_clear) {
-    for (const bool insists : {false, true}) {
+    for (const char* const profile : {"RTP/AVP", "RTP/SAVP", "UDP/TLS/RTP/SAVP"}) {
+        const bool insists = profile != std::string("RTP/AVP");
         const std::string offer =
-            sdp_at("10.0.0.8", (insists ? "m=audio 6000 RTP/SAVP 8;" : "m=audio 6000 RTP/AVP 8;") +
-                                   crypto_line);
+            sdp_at("10.0.0.8", lib_string("m=audio 6000 %s 8;%s", profile, crypto_line));
         sip_gateway_rig rig;
         app_call& app =
             rig.dial({.cdpn = party_number::from_text("100"), .media = sdp_media(offer, proposal)});
