@@ -240,13 +240,17 @@ void tsip_connections::keep(tsip_conn_ref ref) {
     connection->permanent = !ending_;
 }
 
+// Others may have registered by the same one, and can be reached no more.
 void tsip_connections::close(tsip_conn_ref ref) {
     tsip_conn* connection = find_outgoing(ref);
     if (!connection)
         return;
     transport_.note("sip_transport::close_connection(%a:%u) ", connection->remote.addr,
                     connection->remote.port);
+    const bool was_kept = connection->permanent;
     give_up(*connection);
+    if (was_kept)
+        transport_.connection_lost(ref);
 }
 
 void tsip_connections::give_up_all() {

@@ -361,6 +361,24 @@ TEST(sip_reg, over_tls_it_keeps_only_the_connection_by_which_it_has_registered_l
     EXPECT_EQ(rig.net.socket_count(), sockets - 1);
 }
 
+TEST(sip_reg, over_tls_others_register_again_when_one_closes_their_connection) {
+    sip_registrant rig("", sip_protocol::tls);
+    rig.net.server.common_name = "10.0.0.9";
+    rig.config.port = 5061; // both use it
+    rig.start();
+    rig.grant(40);
+    signaling_config other = rig.config;
+    other.alias = {};
+    alias_list_put_h323(other.alias, "bert");
+    rig.add_started(other);
+    rig.pass(1);
+    rig.grant(3600);
+    rig.seconds_of_silence();
+    rig.answer(403);
+    EXPECT_EQ(rig.seconds_of_silence(), 2u);
+    EXPECT_TRUE(rig.last("REGISTER").header("To").starts_with("<sip:bert@"));
+}
+
 // ---- The event package "reg"
 
 TEST(sip_reg, only_the_dialog_of_its_subscription_can_end_it) {

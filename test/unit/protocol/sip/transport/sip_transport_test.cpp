@@ -266,7 +266,7 @@ TEST(sip_connection, that_is_permanent_comes_back_until_it_is_given_up) {
     wire.transport().connections().close(user.connection);
     wire.pass(250);
     EXPECT_TRUE(mem_client_count_is("tsip_conn", 0));
-    EXPECT_EQ(wire.told, "lost ");
+    EXPECT_EQ(wire.told, "lost lost "); // others may have used it, too
 }
 
 TEST(sip_connection, all_end_on_demand_and_no_more_are_accepted) {
