@@ -234,7 +234,8 @@ void sip_call_route::follow(const SIPMessage& message, const sip_transaction& ca
 }
 
 void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transaction& came_by) {
-    if (!call_.dialog.take_move(reinvite) || !call_.dialog.routes().empty())
+    if (!call_.dialog.take_move(reinvite, call_.provider.default_port()) ||
+        !call_.dialog.routes().empty())
         return;
     sip_client& client = *call_.client();
     client.registration.moved();

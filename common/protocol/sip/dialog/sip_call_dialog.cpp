@@ -37,17 +37,18 @@ sip_routing sip_call_dialog::take_routes(const SIPMessage& message) {
 }
 
 // Peers write the same one in several ways, and some name its port only now and then.
-static bool is_same_target(const SIP_URI& a, const SIP_URI& b) {
-    return a.user == b.user && str::equal_nocase(a.host, b.host) && a.maddr == b.maddr &&
-           (a.port == b.port || a.port.empty() || b.port.empty());
+static bool is_same_target(const SIP_URI& before, const SIP_URI& now, uint16_t default_port) {
+    return before.user == now.user && str::equal_nocase(before.host, now.host) &&
+           before.maddr == now.maddr &&
+           (now.port.empty() || now.get_port(0) == before.get_port(default_port));
 }
 
 // RFC 3261, section 12.2.2: the routes stay. A strict router stays the target, too.
-bool sip_call_dialog::take_move(const SIPMessage& reinvite) {
+bool sip_call_dialog::take_move(const SIPMessage& reinvite, uint16_t default_port) {
     const sip_route_set& routes = dialog_.route_set;
     const std::string contact = SIP_Contact(reinvite).address;
     const std::string_view moved_to = sip_get_uri_with_params(contact);
-    if (moved_to.empty() || is_same_target(SIP_URI(moved_to), SIP_URI(target())) ||
+    if (moved_to.empty() || is_same_target(SIP_URI(target()), SIP_URI(moved_to), default_port) ||
         (!routes.empty() && !str::contains(routes.back(), ";lr")))
         return false;
     dialog_.request_uri = moved_to;

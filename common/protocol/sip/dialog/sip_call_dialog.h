@@ -35,9 +35,10 @@ public:
 
     void take_parties(const SIPMessage& request);       // of the peer
     sip_routing take_routes(const SIPMessage& message); // of the peer, which sets the dialog up
-    bool take_move(const SIPMessage& reinvite);         // false: the peer is where it was
     sip_route_set give_routes();                        // to a dialog that this one stands for
     void begin_anew(); // the next INVITE knows nothing of the dialog that one before it has begun
+    // False: the peer is where it was.
+    bool take_move(const SIPMessage& reinvite, uint16_t default_port);
 
 private:
     sip_dialog dialog_;

@@ -334,22 +334,25 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
 
 TEST(sip_incoming, a_peer_that_moves_is_followed) {
     const struct {
-        const char *headers, *target, *first_hop;
+        const char *headers, *contact, *target, *first_hop;
     } cases[] = {
-        {"", "sip:100@10.0.0.10", "10.0.0.10"},
-        {"Record-Route: <sip:10.0.0.8;lr>\r\n", "sip:100@10.0.0.10", "10.0.0.8"},
-        {"Record-Route: <sip:10.0.0.8>\r\n", "sip:10.0.0.8", "10.0.0.8"},
+        {"", "<sip:100@10.0.0.10>", "sip:100@10.0.0.10", "10.0.0.10:5060"},
+        {"", "<sip:100@10.0.0.9:5062>", "sip:100@10.0.0.9:5062", "10.0.0.9:5062"},
+        {"Record-Route: <sip:10.0.0.8;lr>\r\n", "<sip:100@10.0.0.10>", "sip:100@10.0.0.10",
+         "10.0.0.8:5060"},
+        {"Record-Route: <sip:10.0.0.8>\r\n", "<sip:100@10.0.0.10>", "sip:10.0.0.8",
+         "10.0.0.8:5060"},
     };
     for (const auto& c : cases) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming(c.headers);
-        rig.peer.contact = "<sip:100@10.0.0.10>";
+        rig.peer.contact = c.contact;
         rig.request("INVITE", {.body = sdp_of_peer()});
         rig.request("ACK");
         app.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
         const sip_sent bye = rig.last("BYE");
         EXPECT_EQ(bye.line(), lib_string("BYE %s SIP/2.0", c.target));
-        EXPECT_EQ(lib_string("%#a", bye.to.addr), c.first_hop);
+        EXPECT_EQ(lib_string("%#a:%u", bye.to.addr, bye.to.port), c.first_hop);
     }
 }
 
