@@ -191,7 +191,7 @@ void sip_registration::refresh(sip_tas& tas) {
     const sip_target_uri target = sip_parse_target_uri(contact_);
     if (client_.behind_nat) {
         client_.set_addr_port(source_of(tas));
-    } else if (moved_ && target.addr == tas.source_addr()) { // it is back
+    } else if (moved_ && !talks() && target.addr == tas.source_addr()) { // it is back
         moved_ = false;
         client_.set_addr_port({target.addr, target.port});
     }

@@ -246,14 +246,17 @@ void sip_registration::start_expiry_timer() {
     client_.expiry_timer().start((interval_ + grace) * ticks_per_second);
 }
 
+bool sip_registration::talks() const {
+    return !client_.calls.incoming().empty() || !client_.calls.outgoing().empty();
+}
+
 void sip_registration::expired() {
     constexpr uint32_t error_registration_expired = 0x7000a;
     client_.note("SIP-Client(%s.%u) Registration expired for <%s>", client_.name(), client_.level(),
                  client_.aor);
-    const bool talks = !client_.calls.incoming().empty() || !client_.calls.outgoing().empty();
     const bool lives_elsewhere =
         moved_ && client_.port().endpoints.registered_at(client_.remote()).size() > 1;
-    if (talks && (lives_elsewhere || client_.provider.settings.keep_active_endpoints))
+    if (talks() && (lives_elsewhere || client_.provider.settings.keep_active_endpoints))
         return start_expiry_timer();
     log("REGISTRATION-LOST", client_.remote());
     client_.provider.log_error(client_, error_registration_expired, "Registration expired",

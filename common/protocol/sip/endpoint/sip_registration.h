@@ -73,6 +73,7 @@ private:
     std::string build_contact(size_t room, const octets& own_data) const;
     std::string binding_entry(uint32_t seconds, gruu_style style) const;
     uint32_t seconds_left() const;
+    bool talks() const;
 
     // The dialogue with the call layer
     void discover(sip_registrar& registrar, bool domain_matched = false);

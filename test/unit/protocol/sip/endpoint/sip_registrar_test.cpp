@@ -623,7 +623,7 @@ TEST(sip_registrar, over_tcp_a_phone_that_moves_during_a_call_is_reached_by_its_
 
 TEST(sip_registrar, a_phone_that_moves_talks_on_and_is_called_where_it_was_when_it_is_back) {
     sip_registrar_rig rig;
-    const sip_peer before = rig.peer;
+    sip_peer before = rig.peer;
     rig.admit(7);
     const auto dial = [&]() -> app_call& {
         return rig.dial({.cdpn = party_number::from_text("100"),
@@ -641,6 +641,9 @@ TEST(sip_registrar, a_phone_that_moves_talks_on_and_is_called_where_it_was_when_
     rig.pass(60 * ticks_per_second);
     rig.admit(8);
     rig.pass(70 * ticks_per_second); // the first registration ends after 122 seconds
+    std::swap(rig.peer, before);
+    rig.request("REGISTER"); // it still has its old address, too
+    std::swap(rig.peer, before);
     app.tell(sig_event_rel{});
     EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);
     rig.respond("BYE", 200);
