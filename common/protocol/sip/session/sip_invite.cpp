@@ -208,6 +208,10 @@ void received_invite::pick_up(const SIP_Replaces& replaces) {
 
 void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note_function("recv_invite");
+    // The network may deliver a copy behind the ACK. With an answer of its own the peer would take
+    // it for another callee's, and end the call.
+    if (const sip_call* call = calls.find(invite); call && call->invites.opened_by(invite))
+        return tas.abandon();
     if (!admission.admit(tas, invite, "recv_invite"))
         return;
     received_invite(*this, tas, invite).handle();

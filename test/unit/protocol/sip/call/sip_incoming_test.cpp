@@ -158,6 +158,24 @@ TEST(sip_incoming, the_session_timer_is_agreed_within_bounds) {
     const struct {
         const char *options, *headers, *agreed;
     } cases[] = {
+TEST(sip_incoming, a_copy_of_the_invite_that_comes_behind_its_ack_is_no_reinvite) {
+    incoming_rig rig;
+    const std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
+    rig.receive(invite);
+    rig.accept().tell(sig_event_conn{.media = app_media(channels_command::select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    rig.sent();
+    rig.receive(invite);
+    rig.pass(ticks_per_second);
+    EXPECT_EQ(rig.sent(), "");
+
+    rig.request("BYE");
+    rig.listener.heard();
+    rig.receive(invite);
+    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
+}
+
         {"", "", ""},
         {"/session-expires 600", "", "600;refresher=uas"},
         {"", "Supported: timer\r\nSession-Expires: 1\r\n", "30;refresher=uac"},
