@@ -19,14 +19,18 @@ struct diversion_step {
     }
 };
 
+sip_diversion_reason diversion_reason_of(const SIP_URI& left) {
+    const uint32_t code = SIP_Reason(left.reason).get_sip_cause();
+    using enum sip_diversion_reason;
+    return code == 302   ? unconditional
+           : code == 486 ? user_busy
+           : code == 480 ? no_answer
+                         : unknown;
+}
+
 diversion_step diversion_step_of(const SIP_History_Info::entry& entry) {
     const SIP_URI uri(entry.address);
-    const uint32_t code = SIP_Reason(uri.reason).get_sip_cause();
-    using enum sip_diversion_reason;
-    return {uri, sip_diversion_to_redirect_reason(code == 302   ? unconditional
-                                                  : code == 486 ? user_busy
-                                                  : code == 480 ? no_answer
-                                                                : unknown)};
+    return {uri, sip_diversion_to_redirect_reason(diversion_reason_of(uri))};
 }
 
 diversion_step diversion_step_of(const SIP_Diversion& header) {
@@ -34,12 +38,13 @@ diversion_step diversion_step_of(const SIP_Diversion& header) {
 }
 
 // Proxies note every call, and last of all whom they call (RFC 4244, section 4.3.3): first by
-// number, then perhaps where that is registered. Who has forwarded it has a reason, though he may
-// have the same number elsewhere.
+// number, then perhaps where that is registered, and which servers on the way have failed. Who has
+// forwarded it has a reason for that, though he may have the same number elsewhere.
 void drop_called_party(SIP_History_Info& history, const SIP_URI& called) {
     const auto is_called = [&](const SIP_History_Info::entry& entry) {
         const SIP_URI uri(entry.address);
-        return uri.user == called.user && uri.reason.empty() && !uri.anonymous;
+        return uri.user == called.user && !uri.anonymous &&
+               diversion_reason_of(uri) == sip_diversion_reason::unknown;
     };
     while (!history.entries.empty() && is_called(history.entries.back()))
         history.entries.pop_back();

@@ -135,9 +135,13 @@ TEST(sip_incoming, diversions_become_a_facility) {
 }
 
 TEST(sip_incoming, whom_a_call_was_meant_for_has_not_forwarded_it) {
-    incoming_rig rig;
-    rig.offer("History-Info: <sip:200@a>;index=1,<sip:200@10.0.0.1>;index=1.1\r\n");
-    EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
+    for (const char* const before :
+         {"", "<sip:200@10.0.0.2?Reason=SIP%3Bcause%3D503>;index=1.1,"}) {
+        incoming_rig rig;
+        rig.offer(lib_string("History-Info: <sip:200@a>;index=1,%s<sip:200@10.0.0.1>;index=1.2\r\n",
+                             before));
+        EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
+    }
 }
 
 TEST(sip_incoming, a_lost_refusal_is_repeated_until_its_ack) {
@@ -154,10 +158,6 @@ TEST(sip_incoming, a_lost_refusal_is_repeated_until_its_ack) {
     EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
 }
 
-TEST(sip_incoming, the_session_timer_is_agreed_within_bounds) {
-    const struct {
-        const char *options, *headers, *agreed;
-    } cases[] = {
 TEST(sip_incoming, a_copy_of_the_invite_that_comes_behind_its_ack_is_no_reinvite) {
     incoming_rig rig;
     const std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
@@ -176,6 +176,10 @@ TEST(sip_incoming, a_copy_of_the_invite_that_comes_behind_its_ack_is_no_reinvite
     EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
 }
 
+TEST(sip_incoming, the_session_timer_is_agreed_within_bounds) {
+    const struct {
+        const char *options, *headers, *agreed;
+    } cases[] = {
         {"", "", ""},
         {"/session-expires 600", "", "600;refresher=uas"},
         {"", "Supported: timer\r\nSession-Expires: 1\r\n", "30;refresher=uac"},
