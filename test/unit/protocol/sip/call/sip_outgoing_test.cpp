@@ -182,30 +182,35 @@ TEST(sip_outgoing, redirects_are_followed) {
 }
 
 TEST(sip_outgoing, a_redirect_to_a_name_waits_for_its_address) {
+    enum class ended_by : uint8_t { nobody, caller, module };
     const struct {
         const char* host;
-        bool released = false;
+        ended_by end;
         ip_addr address;
         sip_socket_addr to;
-    } cases[] = {{"known.example", false, second_address, {second_address, 5070}},
-                 {"unknown.example", false, {}, {first_address, 5060}},
-                 {"late.example", true, second_address}};
+    } cases[] = {{"known.example", ended_by::nobody, second_address, {second_address, 5070}},
+                 {"unknown.example", ended_by::nobody, {}, {first_address, 5060}},
+                 {"released.example", ended_by::caller, second_address},
+                 {"stopped.example", ended_by::module, second_address}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.host);
         outgoing_rig rig;
         app_call& app = rig.call_out();
         rig.redirect(302, lib_string("<sip:100@%s:5070>", each.host));
         EXPECT_EQ(rig.sent(), "ACK");
-        if (each.released)
+        const bool ended = each.end != ended_by::nobody;
+        if (each.end == ended_by::caller)
             app.tell(sig_event_rel{});
+        else if (ended)
+            rig.admin.tell(module_event_stop{.what = 3});
         rig.dns.answer(dns_result::nxdomain); // there is no record for its SIP servers
         if (ip_addr_is_any(each.address))
             rig.dns.answer(dns_result::nxdomain);
         else
             rig.dns.answer(dns_a{each.address});
-        EXPECT_EQ(rig.sent(), each.released ? "" : "INVITE");
-        EXPECT_EQ(app.heard_to_the_end(), each.released ? "SIG_REL" : "");
-        if (!each.released) {
+        EXPECT_EQ(rig.sent(), ended ? "" : "INVITE");
+        EXPECT_EQ(app.heard_to_the_end(), ended ? "SIG_REL" : "");
+        if (!ended) {
             EXPECT_EQ(rig.last("INVITE").to, each.to);
         }
     }
