@@ -35,6 +35,7 @@ void pass_onward(pbx_connector_api& leg, event& e) {
 bool admit_early_media(pbx_connector_api& leg, pbx_connector_api& caller, call_media& media) {
     if (!media.channels)
         return true;
+    leg.setup().told_media = {}; // these are newer
     if (!caller.media().partner())
         caller.media().join(leg);
     if (caller.media().partner() == &leg.media().end())

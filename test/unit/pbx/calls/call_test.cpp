@@ -59,6 +59,14 @@ TEST(pbx_call, media_that_a_phone_tells_before_it_rings_count_when_it_is_heard) 
         EXPECT_FALSE(out->joined_anew_with(*other));
         out->hang_up();
     }
+    {
+        const auto [out, first, other] = ring_both();
+        first->say(sig_event_channels{app_media(channels_command::select, 6000)});
+        first->say(sig_event_conn{});
+        EXPECT_EQ(first_port_of(out->last<sig_event_channels>().media), 6000);
+        EXPECT_FALSE(out->last<sig_event_conn>().media.channels); // the former ones are outdated
+        out->hang_up();
+    }
     const auto [out, first, other] = ring_both();
     first->say(sig_event_progress{.in_band_info = true});
     EXPECT_EQ(first_port_of(out->last<sig_event_progress>().media), 5000);
