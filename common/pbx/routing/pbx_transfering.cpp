@@ -45,7 +45,8 @@ void pbx_transfering::begin(pbx_connector_api& transferring, const sig_party& ta
 }
 
 std::vector<event> pbx_transfering::facilities(uint32_t identity) const {
-    const endpoint_addr by = is_withheld_ ? endpoint_addr() : user_->address();
+    const bool hides = is_withheld_ && phase_ == phase::calling_target; // not from himself
+    const endpoint_addr by = hides ? endpoint_addr() : user_->address();
     const endpoint_addr& party = transferred_.parties().own;
     return facility_list(
         fty_event_ct_setup{.id = identity, .transferring = by.number, .name = by.h323},

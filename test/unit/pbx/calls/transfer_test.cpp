@@ -221,6 +221,10 @@ TEST(pbx_transfer, who_withholds_his_number_isnt_named_to_the_target) {
     EXPECT_EQ(carol->setup().cgpn.digits(), "20");
     EXPECT_FALSE(carol->last<fty_event_ct_setup>().transferring);
     EXPECT_EQ(carol->last<fty_event_diverting_leg2>().diverting, fty_party());
+
+    anna->hang_up();
+    carol->hang_up(cause_user_busy);
+    EXPECT_EQ(rig.anna.call()->last<fty_event_ct_setup>().transferring.digits(), "10");
 }
 
 TEST(pbx_transfer, of_one_outside_line_to_another_may_be_forbidden) {
