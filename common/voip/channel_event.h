@@ -203,7 +203,7 @@ struct media_config {
     ip_addr local_addr;
     std::optional<candidate_section> peer_ice;
     bool ice_controlling = false;
-    bool begins_handshake = false; // of DTLS, as this side has promised; else who doesn't control
+    std::optional<bool> begins_handshake; // of DTLS, as agreed; else who doesn't control
 };
 
 struct channel_event_media_config {

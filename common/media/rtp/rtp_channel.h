@@ -118,8 +118,8 @@ private:
     rtp_payload_types payload_types_;
     media_port multicast_;
     bool keep_alive_ = false;
-    bool begins_handshake_ = false; // also towards a lite peer, where ICE must control
-    bool started_ = false;          // path and keys are there
+    std::optional<bool> begins_handshake_; // whoever controls ICE
+    bool started_ = false;                 // path and keys are there
     struct {
         bool sends = true, receives = true;
     } direction_;

@@ -93,7 +93,7 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
     else
         sockets_.receive_rtp(local);
     if (!peer_fingerprint.empty() && security_.has_dtls())
-        security_.connect(controlling && !begins_handshake_, peer_fingerprint,
+        security_.connect(!begins_handshake_.value_or(!controlling), peer_fingerprint,
                           {local, peer_.ports()});
     else
         start_media();

@@ -35,6 +35,12 @@ TEST(rtp_channel, two_find_each_other_and_carry_sound_and_reports) {
              c[0].peer_ice->lite = true;
          },
          true},
+        {"DTLS begun by who controls", 0,
+         [](configs& c, two_channels&) {
+             c[0].begins_handshake = true;
+             c[1].begins_handshake = false;
+         },
+         true},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(one.name);

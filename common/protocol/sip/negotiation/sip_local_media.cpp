@@ -362,7 +362,7 @@ media_config sip_local_media::engine_config(const sip_call& call) const {
             .local_addr = engine_.own.addr,
             .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
             .ice_controlling = call.media.app().offers(),
-            .begins_handshake = call.media.app().answers() && words.dtls_streams && !words.active};
+            .begins_handshake = words.dtls_streams ? std::optional(!words.active) : std::nullopt};
 }
 
 void sip_local_media::activate() {

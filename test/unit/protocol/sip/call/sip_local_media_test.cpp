@@ -111,13 +111,19 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
                                 .usr = "user",
                                 .pwd = "password",
                                 .candidates = {{.rtp_port = 16384}}};
-    const std::pair<std::string, std::string> cases[] = {
+    const struct {
+        std::string offer;
+        std::string media;
+        std::string part; // in the handshake
+    } cases[] = {
         {"m=audio 6000 RTP/SAVP 8;" + print, "m=audio 16384 RTP/SAVP 8 13"},
         {print + ";m=audio 6000 RTP/SAVP 8", "m=audio 16384 RTP/SAVP 8 13"},
         {print + ";a=setup:actpass;m=audio 6000 UDP/TLS/RTP/SAVPF 8",
-         "m=audio 16384 UDP/TLS/RTP/SAVPF 8 13"},
+         "m=audio 16384 UDP/TLS/RTP/SAVPF 8 13", "active"},
+        {print + ";a=setup:active;m=audio 6000 UDP/TLS/RTP/SAVPF 8",
+         "m=audio 16384 UDP/TLS/RTP/SAVPF 8 13", "passive"},
     };
-    for (const auto& [offer, media] : cases) {
+    for (const auto& [offer, media, part] : cases) {
         rig.peer = {.call_id = media + offer};
         rig.request("INVITE", offering(offer));
         app_call& app = rig.accept();
@@ -129,8 +135,9 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
             media +
                 ";a=fingerprint:sha-256 30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66:"
                 "30:31:32:33:34:35:36:37:38:39:61:62:63:64:65:66" +
-                (str::contains(media, "TLS") ? ";a=setup:active" : ""));
-        EXPECT_EQ(str::contains(engine(), "10.0.0.9:6000 active;"), str::contains(media, "TLS"));
+                (part.empty() ? "" : ";a=setup:" + part));
+        EXPECT_TRUE(
+            str::contains(engine(), "10.0.0.9:6000" + (part.empty() ? "" : " " + part) + ";"));
     }
 }
 
