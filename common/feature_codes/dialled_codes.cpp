@@ -22,7 +22,7 @@ static party_number number_parameter(const feature_match& code, size_t n) {
 static std::string chosen_entry(const std::string& list, char key) {
     const size_t place = std::string_view("0123456789*#").find(key);
     const size_t index = place == std::string_view::npos ? 0 : place;
-    const auto entries = comma_items(list);
+    const auto entries = str::split(list);
     return std::string(index < entries.size() ? entries[index] : "");
 }
 

@@ -73,7 +73,7 @@ bool dtmffty_ep::dial_allowed(const party_number& dialled) {
         return true;
     const std::string_view digits = dialled.digits();
     bool lists_denied = false, denied = false, allowed = false;
-    for (std::string_view item : comma_items(user_.settings.lock_exceptions)) {
+    for (std::string_view item : str::split(user_.settings.lock_exceptions)) {
         const bool denies = item.starts_with('!');
         item.remove_prefix(denies);
         lists_denied |= denies;

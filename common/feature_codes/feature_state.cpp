@@ -1,13 +1,8 @@
 #include "common/feature_codes/feature_state.h"
 
-namespace tarv_os {
+#include "common/lib/str.h"
 
-std::vector<std::string_view> comma_items(std::string_view list) {
-    std::vector<std::string_view> items;
-    for (size_t at = 0; at <= list.size() && !list.empty(); at += items.back().size() + 1)
-        items.push_back(list.substr(at, list.find(',', at) - at));
-    return items;
-}
+namespace tarv_os {
 
 static bool is_item(std::string_view item, std::string_view name) {
     return item.substr(0, item.find('=')) == name;
@@ -15,7 +10,7 @@ static bool is_item(std::string_view item, std::string_view name) {
 
 static std::string without_item(std::string_view state, std::string_view name) {
     std::string rest;
-    for (const std::string_view item : comma_items(state))
+    for (const std::string_view item : str::split(state))
         if (!is_item(item, name))
             (rest += rest.empty() ? "" : ",") += item;
     return rest;
@@ -23,7 +18,7 @@ static std::string without_item(std::string_view state, std::string_view name) {
 
 std::optional<std::string> feature_state::get_feature(std::string_view name) {
     const std::string state = read_state();
-    for (const std::string_view item : comma_items(state))
+    for (const std::string_view item : str::split(state))
         if (is_item(item, name))
             return std::string(item.substr(std::min(name.size() + 1, item.size())));
     return std::nullopt;

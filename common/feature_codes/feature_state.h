@@ -3,11 +3,8 @@
 
 #include <optional>
 #include <string>
-#include <vector>
 
 namespace tarv_os {
-
-std::vector<std::string_view> comma_items(std::string_view list); // none of an empty list
 
 // Each operation reads the stored text anew: others may have changed it.
 class feature_state {

@@ -101,6 +101,13 @@ std::string_view take_word(std::string_view& rest) {
     return take_until(rest, white_space);
 }
 
+std::vector<std::string_view> split(view text, char separator) {
+    std::vector<std::string_view> pieces;
+    for (size_t at = 0; at <= text.size() && !text.empty(); at += pieces.back().size() + 1)
+        pieces.push_back(text.substr(at, text.find(separator, at) - at));
+    return pieces;
+}
+
 int diff_pos(view a, view b) {
     const auto [in_a, in_b] = std::ranges::mismatch(a, b);
     return in_a == a.end() && in_b == b.end() ? -1 : static_cast<int>(in_a - a.begin());

@@ -6,6 +6,7 @@
 #include "common/lib/identifiers.h"
 
 #include <optional>
+#include <vector>
 
 namespace tarv_os {
 
@@ -116,6 +117,9 @@ inline std::string_view trim(view text, std::string_view characters = white_spac
 std::string_view take_until(std::string_view& rest, std::string_view separators);
 std::string_view take_line(std::string_view& rest); // without its line end
 std::string_view take_word(std::string_view& rest); // between white space; empty behind the last
+
+// What stands between the separators, empty pieces too. None of an empty text.
+std::vector<std::string_view> split(view text, char separator = ',');
 
 // ---- Comparisons: negative, 0 or positive. A text that ends first comes first.
 

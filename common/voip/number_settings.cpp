@@ -152,9 +152,7 @@ std::optional<std::string> number_settings::next_pbx_prefix(std::string_view& li
     while (entry.empty()) { // an empty one would take all numbers of the area
         if (list.empty())
             return {};
-        const size_t end = std::min(list.find(','), list.size());
-        entry = number_normalize(list.substr(0, end));
-        list.remove_prefix(std::min(end + 1, list.size()));
+        entry = number_normalize(str::take_until(list, ","));
     }
     const bool relative = entry[0] != '+' && !cc.empty() && !ac.empty();
     return relative ? '+' + cc + ac + entry : entry;

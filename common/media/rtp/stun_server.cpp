@@ -18,9 +18,8 @@ static std::optional<media_port> stun_literal(std::string_view server) {
 }
 
 stun_servers stun_servers::parse(str::view setting) {
-    const size_t comma = std::min(setting.find(','), setting.size());
-    const std::string_view first = str::trim(setting.substr(0, comma));
-    const std::string_view second = str::trim(setting.substr(std::min(comma + 1, setting.size())));
+    const std::string_view first = str::trim(str::take_until(setting, ","));
+    const std::string_view second = str::trim(setting);
     if (const std::optional<media_port> main = stun_literal(first))
         return {.servers = {*main, stun_literal(second).value_or(media_port{})}};
     const std::string_view name = first.substr(0, first.find(':'));

@@ -18,12 +18,9 @@ admin_level admin_level_from_name(std::string_view name) {
 
 static std::vector<std::string> items_of(std::string_view list, char separator) {
     std::vector<std::string> items;
-    while (!list.empty()) {
-        const std::string_view item = list.substr(0, list.find(separator));
-        list.remove_prefix(std::min(item.size() + 1, list.size()));
+    for (const std::string_view item : str::split(list, separator))
         if (!str::trim(item).empty())
             items.emplace_back(str::trim(item));
-    }
     return items;
 }
 

@@ -69,25 +69,17 @@ std::string facility_text(const packet_list& facilities) {
     return text;
 }
 
-// The text up to the separator; the rest stays.
-static std::string_view cut(std::string_view& rest, char separator) {
-    const size_t end = std::min(rest.find(separator), rest.size());
-    const std::string_view part = rest.substr(0, end);
-    rest.remove_prefix(std::min(end + 1, rest.size()));
-    return part;
-}
-
 static std::string_view cut_item(std::string_view& group) {
-    return str::trim(cut(group, '.'));
+    return str::trim(str::take_until(group, "."));
 }
 
 static uint16_t cut_number(std::string_view& groups) {
-    std::string_view group = cut(groups, ':');
+    std::string_view group = str::take_until(groups, ":");
     return static_cast<uint16_t>(str::to_unsigned(cut_item(group)));
 }
 
 static fty_party cut_party(std::string_view& groups) {
-    std::string_view group = cut(groups, ':');
+    std::string_view group = str::take_until(groups, ":");
     const std::string_view number = cut_item(group);
     const std::string_view name = cut_item(group);
     const std::string_view id = cut_item(group);
@@ -123,10 +115,10 @@ static event facility_from_text(std::string_view name, std::string_view groups) 
 packet_list facilities_from_text(str::view text) {
     packet_list facilities;
     for (std::string_view rest = text; !rest.empty();) {
-        std::string_view entry = cut(rest, ',');
+        std::string_view entry = str::take_until(rest, ",");
         if (entry.find(':') == entry.npos)
             continue;
-        const std::string_view name = cut(entry, ':');
+        const std::string_view name = str::take_until(entry, ":");
         if (event facility = facility_from_text(name, entry))
             facilities.add(event_to_packet(std::move(facility)));
     }

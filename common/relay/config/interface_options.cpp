@@ -1,6 +1,5 @@
 #include "common/relay/config/interface_options.h"
 
-#include "common/feature_codes/feature_state.h"
 #include "common/lib/enum_words.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
@@ -309,12 +308,10 @@ std::string interface_option::written(std::string_view its_value) const {
 
 std::vector<interface_alias> parse_alias_list(std::string_view list) {
     std::vector<interface_alias> aliases;
-    for (const std::string_view entry : comma_items(list)) {
-        const size_t colon = std::min(entry.find(':'), entry.size());
-        aliases.push_back(
-            {str::url_decode(entry.substr(0, colon), interface_alias::max_digits),
-             str::utf8_to_ucs2(str::url_decode(entry.substr(std::min(colon + 1, entry.size()))),
-                               interface_alias::max_name)});
+    for (std::string_view name : str::split(list)) {
+        const std::string_view number = str::take_until(name, ":");
+        aliases.push_back({str::url_decode(number, interface_alias::max_digits),
+                           str::utf8_to_ucs2(str::url_decode(name), interface_alias::max_name)});
     }
     return aliases;
 }

@@ -99,6 +99,8 @@ TEST(str, finding_and_cutting) {
     EXPECT_EQ(str::after_prefix("expires", "expires="), std::nullopt);
     EXPECT_EQ(str::trim("\t a b\r\n"), "a b");
     EXPECT_EQ(str::trim(" \r\n"), "");
+    EXPECT_EQ(str::split(",a,,b,"), (std::vector<std::string_view>{"", "a", "", "b", ""}));
+    EXPECT_TRUE(str::split("").empty());
     EXPECT_EQ(str::to_decimal("010;x"), 10u);
     EXPECT_EQ(str::to_decimal("x"), std::nullopt);
 }

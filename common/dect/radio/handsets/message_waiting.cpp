@@ -2,7 +2,7 @@
 
 #include "common/dect/radio/handsets/air_relay.h"
 #include "common/dect/radio/radio_parts.h"
-#include "common/feature_codes/feature_state.h"
+#include "common/lib/str.h"
 
 namespace tarv_os {
 
@@ -10,7 +10,7 @@ constexpr uint32_t settling_time = 250;
 
 std::optional<waiting_messages> waiting_messages::read(const text& features) {
     constexpr std::string_view key = "mwi=";
-    for (const std::string_view feature : comma_items(features)) {
+    for (const std::string_view feature : str::split(features)) {
         if (!feature.starts_with(key))
             continue;
         std::string_view rest = feature.substr(key.size());

@@ -29,12 +29,11 @@ static std::vector<ip6_list_entry> read_list(std::string_view text,
                                              std::optional<ip6_list_entry> read(std::string_view)) {
     std::vector<ip6_list_entry> list;
     while (!text.empty()) {
-        const std::string_view item = text.substr(0, text.find(','));
+        const std::string_view item = str::take_until(text, ",");
         const auto entry = item.size() <= longest_list_item ? read(item) : std::nullopt;
         if (!entry || list.size() == most_list_items)
             return {};
         list.push_back(*entry);
-        text.remove_prefix(std::min(item.size() + 1, text.size()));
     }
     return list;
 }

@@ -5,7 +5,7 @@ namespace tarv_os {
 option_line posted_fields(arguments words) {
     option_line posted(words);
     const std::string deleted = str::url_decode(posted.value_of("del"));
-    for (const std::string_view option : split_items(deleted, ' '))
+    for (const std::string_view option : str::split(deleted, ' '))
         if (option.starts_with('/'))
             posted.set(std::string(option.substr(1)), std::nullopt);
     return posted;
@@ -64,8 +64,8 @@ void show_ethif_form(xml_io& xml, xml_io::index info, const ethif_config& config
     xml.add_attrib_bool(info, "host-dhcp", true);
     const xml_io::index choices = xml.add_tag(info, "host-if");
     add_host_choice(xml, choices, "OFF", "Disabled", !config.host_if || config.host_if == "OFF");
-    const std::vector<std::string_view> names = split_items(config.host_names);
-    const std::vector<std::string_view> values = split_items(config.host_values);
+    const std::vector<std::string_view> names = str::split(config.host_names);
+    const std::vector<std::string_view> values = str::split(config.host_values);
     for (size_t i = 0; i < std::min(names.size(), values.size()); ++i)
         add_host_choice(xml, choices, values[i], names[i], config.host_if == values[i]);
 }

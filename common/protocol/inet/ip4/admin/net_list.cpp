@@ -2,18 +2,8 @@
 
 namespace tarv_os {
 
-std::vector<std::string_view> split_items(str::view text, char separator) {
-    std::vector<std::string_view> items;
-    for (size_t start = 0; !text.empty() && start <= text.size();) {
-        const size_t end = std::min(text.find(separator, start), text.size());
-        items.push_back(text.substr(start, end - start));
-        start = end + 1;
-    }
-    return items;
-}
-
 std::optional<net_entry> read_net_entry(std::string_view item) {
-    const std::vector<std::string_view> parts = split_items(item, ':');
+    const std::vector<std::string_view> parts = str::split(item, ':');
     std::array<std::optional<ip4_addr>, 3> read;
     if (parts.size() > read.size())
         return {};
@@ -29,7 +19,7 @@ std::optional<net_entry> read_net_entry(std::string_view item) {
 
 std::vector<net_entry> read_net_entries(str::view text) {
     std::vector<net_entry> entries;
-    for (const std::string_view item : split_items(text))
+    for (const std::string_view item : str::split(text))
         if (const std::optional<net_entry> entry = read_net_entry(item))
             entries.push_back(*entry);
     return entries;

@@ -14,8 +14,6 @@ struct net_entry {
     ip4_addr mask_or_host() const { return mask.value_or(ip4_all_ones); }
 };
 
-std::vector<std::string_view> split_items(str::view text, char separator = ','); // none for ""
-
 std::optional<net_entry> read_net_entry(std::string_view item);
 std::vector<net_entry> read_net_entries(str::view text); // those that can be read
 

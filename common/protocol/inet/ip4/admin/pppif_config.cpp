@@ -131,7 +131,7 @@ void ppp_link_end::set_field(str::view name, const std::string& value) {
 
 ppp_link_end ppp_link_end::read(str::view text) {
     ppp_link_end end;
-    const std::vector<std::string_view> items = split_items(text);
+    const std::vector<std::string_view> items = str::split(text);
     for (size_t i = 0; i < std::min(items.size(), std::size(link_fields)); ++i)
         end.set_field(link_fields[i].name, str::url_decode(items[i]));
     return end;
@@ -228,7 +228,7 @@ void ppp_port_list::add(str::view name, int channel, const ppp_ports& ports) {
 
 ppp_port_list ppp_port_list::read(str::view text, const ppp_ports& ports) {
     ppp_port_list list;
-    for (const std::string_view item : split_items(text))
+    for (const std::string_view item : str::split(text))
         list.add(item.substr(0, item.find(':')),
                  item.ends_with(":b1")   ? 1
                  : item.ends_with(":b2") ? 2
@@ -272,7 +272,7 @@ ppp_compression ppp_compression::read(str::view text) {
     if (!str::after_prefix(text, "mppe"))
         return read;
     read.mppe = true;
-    for (const std::string_view item : split_items(text))
+    for (const std::string_view item : str::split(text))
         read.set_option(item, true);
     read.key_40 |= !read.key_128;
     return read;
