@@ -1,5 +1,5 @@
 // The database of the users and handsets of a DECT system, as its master and the radios of the same
-// box see it, and the observer that it tells of changes. The module `dectusers` offers it.
+// device see it, and the observer that it tells of changes. The module `dectusers` offers it.
 #pragma once
 
 #include "common/dect/dectendpoint.h"
@@ -84,7 +84,7 @@ protected:
     ~dect_radios() = default;
 };
 
-// What the master of the box is in its system.
+// What the master of the device is in its system.
 struct dect_roles {
     bool master = false; // the active one
     bool standby = false;
@@ -120,7 +120,7 @@ public:
     virtual login_result keypad_login(const party_number& identity,
                                       const party_number& dialled) = 0;
 
-    // ---- What the master and the radio of the box tell of themselves
+    // ---- What the master and the radio of the device tell of themselves
     struct master_choices {
         text id;
         uint32_t users_per_page = 50; // of the directory, read at a time

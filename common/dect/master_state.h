@@ -1,4 +1,4 @@
-// What a DECT master tells of itself to a radio in the same box.
+// What a DECT master tells of itself to a radio in the same device.
 #pragma once
 
 #include "common/lib/ip_addr.h"

@@ -1,7 +1,7 @@
 // The password of the system, which is that of the PBX, and the random key under which the
 // passwords of its users are stored.
 //
-// The directory holds each enciphered under the other. The box keeps both in the variables "PWD"
+// The directory holds each enciphered under the other. The device keeps both in the variables "PWD"
 // and "KEY" of the PBX, who changes them too.
 #pragma once
 

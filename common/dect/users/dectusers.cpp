@@ -29,7 +29,7 @@ dectusers::dectusers(arguments args)
                                                                 .start = start_,
                                                                 .system_name = name_,
                                                                 .log = log_,
-                                                                .box = box_,
+                                                                .device = device_,
                                                                 .monitors = monitors_,
                                                                 .secrets = secrets_,
                                                                 .replication = replication_,
@@ -135,7 +135,7 @@ modular_account dectusers::lookup(const char* name, bool create_session, uint8_t
     return {.name = user->address.cn, .password = user->password, .admin = true};
 }
 
-// ---- For the master and the radios of the box
+// ---- For the master and the radios of the device
 
 void dectusers::add_users_monitor(dectusers_monitor& monitor) {
     monitors_.add(monitor);
@@ -159,7 +159,7 @@ dectusers_if::login_result dectusers::keypad_login(const party_number& identity,
 void dectusers::take_choices(const master_choices& of_master) {
     system_.set_inband_dtmf(of_master.inband_dtmf);
     system_.set_short_busy_tone(of_master.short_busy_tone);
-    box_.master_id = of_master.id;
+    device_.master_id = of_master.id;
     directory_.set_page_size(of_master.users_per_page);
 }
 

@@ -1,6 +1,6 @@
 // The module "dectusers": the users and handsets of a DECT system, which live in the PBX's
-// directory. The master, the radio and the display of the box are its sub-objects. The map of this
-// room:
+// directory. The master, the radio and the display of the device are its sub-objects. The map of
+// this room:
 //     .          the entries of the directory, read, merged and written; the system's settings;
 //                what the parts see of each other (users_context.h)
 //     handsets/  the handsets, their subscriptions, and what the radios hear of them
@@ -34,7 +34,7 @@ public:
     void* get_interface(interface_id wanted) override;
     void serial_timeout(context_t timer) override { part_timer::expire(timer); }
 
-    // ---- For the master and the radios of the box
+    // ---- For the master and the radios of the device
     const system_settings& settings() const override { return system_.settings(); }
     const char* system_name() const override { return name_.c_str(); }
     const char* pbx_name() const override { return start_.pbx.c_str(); }
@@ -53,12 +53,12 @@ public:
     std::optional<dect_message> handset_response(const radio_request& request) override;
     login_result keypad_login(const party_number& identity, const party_number& dialled) override;
 
-    const dect_roles& roles() const override { return box_.roles; }
-    void set_roles(const dect_roles& of_master) override { box_.roles = of_master; }
-    void set_protocol(text name) override { box_.protocol = std::move(name); }
-    void set_location_provider(location_provider* master) override { box_.master = master; }
+    const dect_roles& roles() const override { return device_.roles; }
+    void set_roles(const dect_roles& of_master) override { device_.roles = of_master; }
+    void set_protocol(text name) override { device_.protocol = std::move(name); }
+    void set_location_provider(location_provider* master) override { device_.master = master; }
     void take_choices(const master_choices& of_master) override;
-    void radio_started() override { box_.radio = true; }
+    void radio_started() override { device_.radio = true; }
 
     users_context& context() { return context_; } // with all parts
 
@@ -76,7 +76,7 @@ private:
     config_text name_{this, "name", "DECT"};
     const users_start_line start_;
     serial_ptr<serial> log_;
-    box_state box_;
+    device_state device_;
     observer_list<dectusers_monitor> monitors_;
     users_context context_;
 

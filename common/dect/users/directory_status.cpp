@@ -33,7 +33,7 @@ directory_status::directory_status(users_context& database) : database_(database
 }
 
 bool directory_status::lets_subscribe() const {
-    return settled_ && database_.box.roles.master;
+    return settled_ && database_.device.roles.master;
 }
 
 void directory_status::on_status(const vars_notify& e) {

@@ -91,7 +91,7 @@ void system_object::follow(const ldap_entry& entry) {
     for (const std::string& value : entry.values("pbx"))
         read_value(value);
 
-    if (database_.box.roles.master) {
+    if (database_.device.roles.master) {
         const bool has_other_id = configured_sys_id_ && configured_sys_id_ != stored_sys_id_;
         if (apply_protocol() || has_other_id)
             write();
@@ -143,11 +143,11 @@ bool system_object::apply_protocol() {
     const auto change = [](bool& flag, bool wanted) {
         return std::exchange(flag, wanted) != wanted;
     };
-    if (database_.box.protocol == "H323")
+    if (database_.device.protocol == "H323")
         return change(settings_.kp, true);
-    if (database_.box.protocol == "PLENVAR")
+    if (database_.device.protocol == "PLENVAR")
         return change(settings_.kp, false);
-    if (database_.box.protocol != "SKINNY")
+    if (database_.device.protocol != "SKINNY")
         return false;
     const bool kp = change(settings_.kp, false);
     return change(settings_.disc_no_ct, false) || kp;
@@ -188,12 +188,12 @@ system_settings system_object::settings_for_radios() const {
         told.name = database_.system_name.value();
     told.ac_mode = database_.subscriptions.mode_in_force();
     told.qrn = told.qrn2 = true;
-    told.deployment = database_.box.roles.deployment;
+    told.deployment = database_.device.roles.deployment;
     return told;
 }
 
 void system_object::write() {
-    if (database_.box.roles.standby || !database_.directory.connected())
+    if (database_.device.roles.standby || !database_.directory.connected())
         return;
     system_settings stored = settings_;
     stored.inband_dtmf = stored.short_busy_tone = false; // the master has them

@@ -27,7 +27,8 @@ static void write_gw(const users_context& database, dectendpoint& handset, xml_b
                                  .flag("subscribing", handset.is_subscribing());
     database.monitors.tell(&dectusers_monitor::write_handset_extras, handset, gw.document(),
                            gw.index());
-    const ip_addr pbx = database.box.master ? database.box.master->pbx_of(handset.ipei) : ip_addr();
+    const ip_addr pbx =
+        database.device.master ? database.device.master->pbx_of(handset.ipei) : ip_addr();
     if (!ip_addr_is_any(pbx))
         user.attribute("reg", lib_string("%a", pbx));
 }

@@ -25,15 +25,15 @@ struct users_start_line {
     text directory;         // the module that offers it
     text pbx;               // the part of the directory, "PBX0"
     text log;               // the module that takes alarms
-    uint32_t operation = 0; // how the box is operated: 0, 1 or 2
+    uint32_t operation = 0; // how the device is operated: 0, 1 or 2
     text login_page;        // for the pages of the administration
 };
 
 // Who hears of variables that change, as the context of the notice.
 enum class users_variable : context_t { key = 1, password, directory_status, local_attributes };
 
-// What the master and the radio of the box have told of themselves.
-struct box_state {
+// What the master and the radio of the device have told of themselves.
+struct device_state {
     location_provider* master = nullptr; // null: it isn't there
     dect_roles roles;                    // of the master, as are the next two
     text protocol;                       // towards the PBX
@@ -47,7 +47,7 @@ struct users_context {
     const users_start_line& start;
     const config_text& system_name;
     const serial_ptr<serial>& log; // takes alarms; may be null
-    const box_state& box;
+    const device_state& device;
     observer_list<dectusers_monitor>& monitors;
 
     credentials& secrets;

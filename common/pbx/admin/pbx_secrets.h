@@ -1,7 +1,7 @@
 // The PBX's password PWD, and the random KEY under which the passwords of its users are stored.
 //
 // The directory holds each enciphered under the other, so whoever knows the password finds the key,
-// and a new password leaves the users' as they are. The box keeps both in its variables, where a
+// and a new password leaves the users' as they are. The device keeps both in its variables, where a
 // DECT system may have put them first.
 #pragma once
 

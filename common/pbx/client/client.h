@@ -24,7 +24,7 @@ struct pbx_client_options final : config_context {
     config_bool disable_log{this, "disable-log"};           // of failed meetings
     config_bool disable_search_external{this, "disable-search-external"};
     config_bool log{this, "log"};
-    // Of the account "ldap-guest", by which clients search the directory of the box.
+    // Of the account "ldap-guest", by which clients search the directory of the device.
     config_text ldap_guest_password{this, "ldap-guest-pwd", "qwmzt"};
 };
 

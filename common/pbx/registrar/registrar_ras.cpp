@@ -11,8 +11,8 @@
 
 namespace tarv_os {
 
-// Modules of this box register from there, and are asked for no password.
-constexpr ip_addr in_the_box{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+// Modules of this device register from there, and are asked for no password.
+constexpr ip_addr in_the_device{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
 
 // A reserved object has no names to give: its endpoint keeps its own.
 static packet aliases_for(const pbx_user& user, const packet& asked) {
@@ -61,7 +61,7 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
     }
     const bool authenticated = e.authenticated && (!known || proof_still_holds(*known, found));
     const bool admitted = found.user && interface.sig() && (known || !e.verify) &&
-                          (found.password.empty() || authenticated || e.addr == in_the_box) &&
+                          (found.password.empty() || authenticated || e.addr == in_the_device) &&
                           pbx_.store().admin().access.admits(e.addr, authenticated);
     if (!admitted) {
         if (known)

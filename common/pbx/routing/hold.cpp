@@ -49,7 +49,7 @@ void pbx_connector_api::retrieve_request() {
     retrieve(*this);
 }
 
-// From a source that has registered for it, from the one that the options name, or from the box.
+// From a source that has registered for it, from the one that the options name, or from the device.
 static route_result call_music(pbx_connector_api& caller) {
     pbx_api& pbx = caller.pbx();
     sig_event_setup setup = call_offer::of_party_at(caller).setup;

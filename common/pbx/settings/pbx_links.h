@@ -16,7 +16,7 @@ struct pbx_links {
     serial_ptr<signaling> tones;            // 2, also announcements and music on hold
     serial_ref log;                         // 3
     serial_ref directory_server;            // 4
-    serial_ref sockets;                     // 5, if it has sockets: knows the address of the box
+    serial_ref sockets;                     // 5, if it has sockets: knows the address of the device
     serial_ptr<signaling> conference;       // 7
     std::array<serial_ref, 2> call_records; // 8, 9
     serial_ref kerberos;                    // 10

@@ -22,7 +22,7 @@ ip_addr master_context::own_address_towards(const ip_addr& peer) const {
                    : ip_addr();
 }
 
-bool master_context::is_own_box(const ip_addr& peer) const {
+bool master_context::is_own_device(const ip_addr& peer) const {
     const ip_addr own = own_address_towards(peer);
     return ip_addr_is_loopback(peer) || (peer == own && !ip_addr_is_any(own));
 }

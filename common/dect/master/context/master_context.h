@@ -122,7 +122,7 @@ struct master_context {
     std::string gatekeeper_name() const; // of the system, or the device for want of one
     octets registration_key() const;     // of the system's password; empty without one
     ip_addr own_address_towards(const ip_addr& peer) const;
-    bool is_own_box(const ip_addr& peer) const; // it calls from there
+    bool is_own_device(const ip_addr& peer) const; // it calls from there
 };
 
 } // namespace tarv_os

@@ -32,8 +32,8 @@ static uint32_t first_candidate(std::string_view ipei) {
     const uint32_t number =
         ipei.size() > device_digits ? str::to_unsigned(ipei.substr(device_digits)) % 100 : 0;
     const mac_addr mac = kernel::get_mac();
-    const uint32_t box = mac == mac_addr() ? kernel::get_random() % 127 : mac.back() & 0x7f;
-    return box << 8 | (number / 10 << 4) | number % 10;
+    const uint32_t device = mac == mac_addr() ? kernel::get_random() % 127 : mac.back() & 0x7f;
+    return device << 8 | (number / 10 << 4) | number % 10;
 }
 
 std::string cki_reservations::reserve(std::string_view ipei) {

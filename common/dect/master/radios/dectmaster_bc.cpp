@@ -65,13 +65,13 @@ void dectmaster_bc::close_when_released() {
 
 // ---- Requests
 
-// Only the radio in the master's own box is sent away already here: its own registration would find
-// the master every time.
+// Only the radio in the master's own device is sent away already here: its own registration would
+// find the master every time.
 void dectmaster_bc::on_discovery(ras_event_discovery& e) {
     ras_event_discovery_reject refusal{.context = e.context};
     if (state_ != state::active || !dect_broadcast_name(e.alias))
         return send(gatekeeper_, std::move(refusal));
-    if (master_.is_own_box(e.addr) && children_.full()) {
+    if (master_.is_own_device(e.addr) && children_.full()) {
         if (broadcast_child* other =
                 children_.first_least_loaded(broadcast_children::loopback::left_out)) {
             refusal.addr = other->addr;

@@ -35,7 +35,7 @@ radio_alias radio_alias::read(const packet& aliases) {
 }
 
 static dect_reason refusal_of_role(const admission_case& c) {
-    if (c.acting || (c.mode == master_mode::deployment && c.own_box))
+    if (c.acting || (c.mode == master_mode::deployment && c.own_device))
         return dect_reason::none;
     if (c.mode == master_mode::standby)
         return dect_reason::standby_not_active;
@@ -54,7 +54,7 @@ static dect_reason refusal_of_radio(const admission_case& c) {
 }
 
 dect_reason refusal_of(const admission_case& c) {
-    if (!c.authenticated && !c.nopwd && !c.own_box)
+    if (!c.authenticated && !c.nopwd && !c.own_device)
         return dect_reason::not_authorized;
     if (c.who == radio_alias::role::none)
         return dect_reason::no_alias;

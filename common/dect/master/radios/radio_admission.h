@@ -25,7 +25,7 @@ struct admission_case {
     // ---- The request
     radio_alias::role who = radio_alias::role::radio;
     bool authenticated = true;
-    bool own_box = false; // it comes from the master's own device
+    bool own_device = false; // it comes from the master's own device
     bool brings_id = false;
     uint32_t device_type = 0;
 

@@ -137,7 +137,7 @@ dect_reason radio_gatekeeper::refusal(const ras_event_registration& e,
                                                              : emergency_line::down;
     return refusal_of({.who = alias.who,
                        .authenticated = e.authenticated != 0,
-                       .own_box = master_.is_own_box(e.addr),
+                       .own_device = master_.is_own_device(e.addr),
                        .brings_id = alias.brings_id(),
                        .device_type = alias.device_type,
                        .known = known != nullptr,

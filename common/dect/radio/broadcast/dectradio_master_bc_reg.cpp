@@ -102,7 +102,7 @@ void dectradio_master_bc_reg::on_leg_ended(serial_event_close& e, serial*) {
 }
 
 // ---- The radios below. They find their way to the master through this one, so it takes none while
-// it has no way itself, or when that only leads to the master in its own box.
+// it has no way itself, or when that only leads to the master in its own device.
 
 bool dectradio_master_bc_reg::takes_radios() const {
     return above_.registered() && (!ip_addr_is_loopback(above_.address()) || is_test());

@@ -49,7 +49,7 @@ public:
     quickdb(const quickdb&) = delete;
     ~quickdb(); // nothing is answered any more
 
-    // An address with or without a port; empty: the directory in the box. A search that can't be
+    // An address with or without a port; empty: the directory in the device. A search that can't be
     // made has no answer.
     struct server {
         std::string place;

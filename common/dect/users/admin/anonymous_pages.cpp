@@ -17,7 +17,7 @@ packet show_anonymous(users_admin& admin, const users_page_request& request) {
     page.number_attribute("ts", kernel::get_date());
     if (request.rights != dect_rights::none)
         page.attribute("admin", dect_rights_name(request.rights));
-    page.flag("del", request.may_edit() && database.box.roles.master)
+    page.flag("del", request.may_edit() && database.device.roles.master)
         .flag("subscribe-link", is_subscribing_offered(database, request));
     packet all;
     for (dectendpoint* handset : handsets.anonymous())

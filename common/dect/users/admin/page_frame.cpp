@@ -6,8 +6,8 @@
 namespace tarv_os {
 
 static std::string modes_of(const users_context& database, const users_page_request& request) {
-    const dect_roles& roles = database.box.roles;
-    const text& protocol = database.box.protocol;
+    const dect_roles& roles = database.device.roles;
+    const text& protocol = database.device.protocol;
     const text& sys_id = database.system.settings().sys_id;
     const bool is_master = roles.master || roles.standby;
     const bool has_features =
@@ -21,7 +21,7 @@ static std::string modes_of(const users_context& database, const users_page_requ
     };
     add("!primaster", roles.master);
     add("!master", is_master);
-    add("!radio", database.box.radio);
+    add("!radio", database.device.radio);
     add("!fc", is_master && has_features);
     add("!pripari", roles.pari_active && roles.master);
     add("!pari", roles.pari_active && is_master);
@@ -31,7 +31,7 @@ static std::string modes_of(const users_context& database, const users_page_requ
     modes += kernel::get_mode("CPU", "ADMIN").value_or("");
     add(is_device_admin ? "!admin" : "!view", true);
     add("!user", request.is_one_of_us);
-    add("!rfpscan", is_device_admin && database.box.radio);
+    add("!rfpscan", is_device_admin && database.device.radio);
     add("!no-user-management", !kernel::get_mode("USERMANAGEMENT", "STARTED"));
     return modes;
 }

@@ -15,7 +15,7 @@ constexpr std::string_view unknown_secret = "-";
 // ---- Showing
 
 packet settings_page::show(arguments words) const {
-    const dect_roles& roles = database_.box.roles;
+    const dect_roles& roles = database_.device.roles;
     const credentials& secrets = database_.secrets;
     xml_io document;
     const xml_body_node info = xml_body_node(document, xml_io::none).add("info");
@@ -23,9 +23,10 @@ packet settings_page::show(arguments words) const {
         info.attribute("pwd", hidden_secret);
     else if (secrets.are_in_directory())
         info.attribute("pwd", unknown_secret);
-    info.flag("sys-obj", database_.system.exists()).text_if_any("prot", database_.box.protocol);
-    if (database_.box.master)
-        info.attribute("master_type", database_.box.master->pbx() == pbx_type::zuk ? "ZUK" : "WEX");
+    info.flag("sys-obj", database_.system.exists()).text_if_any("prot", database_.device.protocol);
+    if (database_.device.master)
+        info.attribute("master_type",
+                       database_.device.master->pbx() == pbx_type::zuk ? "ZUK" : "WEX");
     info.flag("pari_master", roles.pari_active)
         .flag("master", roles.master)
         .flag("standby_master", roles.standby)
@@ -138,7 +139,7 @@ packet settings_page::submit(const users_page_request& request) {
         return packet("?\r\n");
 
     const system_settings wanted = read_settings(words);
-    if (database_.box.protocol == "PLENVAR" &&
+    if (database_.device.protocol == "PLENVAR" &&
         wanted.coder.sc != database_.system.settings().coder.sc)
         needs_reset_ = true;
     database_.system.set(wanted);

@@ -20,11 +20,11 @@ static std::string sort_order(const users_page_request& request) {
 static void write_system(const users_context& database, xml_body_node show) {
     if (const text& id = database.system.settings().sys_id; !id.empty())
         show.add("sys-id").attribute("sys-id", id);
-    if (!database.box.master_id.empty())
-        show.add("master-id").attribute("master-id", database.box.master_id);
+    if (!database.device.master_id.empty())
+        show.add("master-id").attribute("master-id", database.device.master_id);
     if (kernel::get_mode("USERMANAGEMENT", "ENABLE_GET"))
         show.add("user-management");
-    const pbx_type pbx = database.box.master ? database.box.master->pbx() : pbx_type::none;
+    const pbx_type pbx = database.device.master ? database.device.master->pbx() : pbx_type::none;
     if (pbx != pbx_type::none)
         show.add("master").attribute("type", pbx == pbx_type::zuk ? "ZUK" : "WEX");
 }
@@ -37,7 +37,7 @@ packet show_users(users_admin& admin, const users_page_request& request) {
     users_page page("show", request.rights);
     const xml_body_node show = page.top();
     show.flag("rep-enabled", database.replication.enabled())
-        .flag("master", database.box.roles.master)
+        .flag("master", database.device.roles.master)
         .flag("subscribe-link", is_subscribing_offered(database, request));
     if (search)
         show.attribute("search", *search)

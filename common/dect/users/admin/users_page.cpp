@@ -35,8 +35,8 @@ void begin_user_page(const users_context& database, users_page& page) {
 }
 
 void write_protocol(const users_context& database, users_page& page) {
-    if (database.box.protocol == "PLENVAR")
-        page.top().add("prot").attribute("pr", database.box.protocol);
+    if (database.device.protocol == "PLENVAR")
+        page.top().add("prot").attribute("pr", database.device.protocol);
 }
 
 void write_handset_xml(const users_context& database, dectendpoint& handset, packet& into) {

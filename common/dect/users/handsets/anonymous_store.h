@@ -1,5 +1,5 @@
-// The handsets without user, as the box keeps them over a restart: the variables "GW-DECT/PP" hold
-// their subscriptions and "GW-DECT/TS" the times of those, each under an IPEI.
+// The handsets without user, as the device keeps them over a restart: the variables "GW-DECT/PP"
+// hold their subscriptions and "GW-DECT/TS" the times of those, each under an IPEI.
 #pragma once
 
 #include "common/dect/dectendpoint.h"

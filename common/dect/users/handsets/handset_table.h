@@ -44,7 +44,7 @@ public:
     void exchange(dectendpoint& of_user, dectendpoint& anonymous);
 
     // ---- What subscriptions bring
-    void load_anonymous(); // those that the box has stored
+    void load_anonymous(); // those that the device has stored
     // Without a time, it is now.
     void add_subscribed(const users_subscription& agreed, context_t radio, uint64_t time);
     void update_anonymous(dectendpoint& handset, const users_subscription& agreed, uint64_t time);

@@ -50,13 +50,13 @@ void radio_distribution::queue_change(users_command command, const dectendpoint&
         changes_.push_back(write_dect_message(users_message(change)));
         return wake();
     }
-    if (!database_.box.master)
+    if (!database_.device.master)
         return;
     const packet message = write_dect_message(users_message(change));
     const context_t last_seen = handset.get_reg_ref();
     if (agents_.contains(last_seen))
         tell(last_seen, message);
-    for (const context_t radio : database_.box.master->radios_of(handset.ipei))
+    for (const context_t radio : database_.device.master->radios_of(handset.ipei))
         if (radio != last_seen || !agents_.contains(radio))
             tell(radio, message);
 }

@@ -61,7 +61,7 @@ static bool may_come_in(const users_context& database, const dectendpoint& hands
                         const radio_request& request) {
     if (!request.ar_request)
         return !handset.subscription.empty();
-    return database.box.roles.master &&
+    return database.device.roles.master &&
            (database.system.settings().ac_mode == dect_ac_mode::system || handset.is_subscribing());
 }
 

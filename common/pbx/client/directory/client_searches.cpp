@@ -22,10 +22,10 @@ static const pbx_client_method directory_search_method("dirsearch-request", "fil
 pbx_client_searches::pbx_client_searches(pbx_client_session& session) : session_(session) {
     const auto& directories = session.phone().config().ldap;
     const phone_ldap_config& internal = directories[1];
-    const char* box_name = session.pbx().module().instance_name();
+    const char* pbx_name = session.pbx().module().instance_name();
     if (internal.enable.on)
         internal_.config =
-            std::make_unique<pbx_client_ldap_config>(directory_kind::internal, internal, box_name);
+            std::make_unique<pbx_client_ldap_config>(directory_kind::internal, internal, pbx_name);
     phone_ldap_config external = directories[2];
     const pbx_settings& settings = session.pbx().settings();
     if (!ip_addr_is_unspecified(settings.ldap_server) && settings.ldap_port) {
@@ -34,7 +34,7 @@ pbx_client_searches::pbx_client_searches(pbx_client_session& session) : session_
     }
     if (external.enable.on)
         external_.config =
-            std::make_unique<pbx_client_ldap_config>(directory_kind::external, external, box_name);
+            std::make_unique<pbx_client_ldap_config>(directory_kind::external, external, pbx_name);
 }
 
 pbx_client_searches::~pbx_client_searches() {

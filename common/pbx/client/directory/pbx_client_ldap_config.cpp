@@ -13,7 +13,7 @@ constexpr char number_from_root_attribute[] = "otherTelephoneNumber";
 
 pbx_client_ldap_config::pbx_client_ldap_config(directory_kind kind,
                                                const phone_ldap_config& settings,
-                                               std::string_view box_name)
+                                               std::string_view pbx_name)
     : kind(kind), addr(settings.addr), port(settings.port), tls(settings.tls.on), dn(settings.dn),
       password(settings.pw.secret), base(settings.base), scope(settings.scope),
       object_class(settings.obj) {
@@ -21,7 +21,7 @@ pbx_client_ldap_config::pbx_client_ldap_config(directory_kind kind,
     const bool internal = kind == directory_kind::internal;
     on_server = !internal || !ip_addr_is_unspecified(addr);
     if (internal)
-        base = "cn=" + (base.empty() ? std::string(box_name) : base);
+        base = "cn=" + (base.empty() ? std::string(pbx_name) : base);
     if (!on_server) {
         dn = std::exchange(base, {});
         password.clear();

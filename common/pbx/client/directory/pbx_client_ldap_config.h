@@ -46,10 +46,10 @@ struct pbx_client_directory_entry {
 
 struct pbx_client_ldap_config {
     MEM_CLASS(pbx_client_ldap_config, "pbx_client_ldap_config")
-    // Without a server's address the internal one is that of the box, in which `box_name` names the
-    // entries of this PBX.
+    // Without a server's address the internal one is that of the device, in which `pbx_name` names
+    // the entries of this PBX.
     pbx_client_ldap_config(directory_kind kind, const phone_ldap_config& settings,
-                           std::string_view box_name);
+                           std::string_view pbx_name);
 
     std::string filter(const directory_query& query) const; // empty when there is nothing to find
     std::vector<std::string> attributes() const;            // to ask for

@@ -22,8 +22,8 @@ constexpr const char* reporting_realm = "reporting";
 // As the option "reporting-type" counts.
 enum class reporting_server : uint32_t {
     off,
-    in_the_box,
-    in_the_box_by_tls,
+    in_the_device,
+    in_the_device_by_tls,
     elsewhere,
     elsewhere_by_tls,
     call_list,
@@ -47,7 +47,8 @@ struct reporting_account {
 };
 
 std::string reporting_host(pbx_api& pbx, reporting_server server) {
-    if (server != reporting_server::in_the_box && server != reporting_server::in_the_box_by_tls)
+    if (server != reporting_server::in_the_device &&
+        server != reporting_server::in_the_device_by_tls)
         return std::string(pbx.settings().reporting.host);
     const auto address = the_vars ? the_vars->read("DHCP/LINUX/IP", nullptr) : std::nullopt;
     const ip_addr host = address ? str::to_ip(address->str()).address : ip_addr();

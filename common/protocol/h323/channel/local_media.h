@@ -13,7 +13,7 @@ struct fast_start_rules;
 // Where the media of a call run.
 enum class media_mode : uint8_t {
     none,
-    local,   // they end or are relayed in this box
+    local,   // they end or are relayed in this device
     remote,  // they run to the peer of the other leg
     transit, // which is H.323 too: elements and messages pass through
     pause,

@@ -49,7 +49,7 @@ void h323_channel::agree(phase next) {
     pause_progress();
 }
 
-// ---- Media in this box
+// ---- Media in this device
 
 void h323_channel::local_restart() {
     local_.set_signaling_addr(local_.signaling_addr());

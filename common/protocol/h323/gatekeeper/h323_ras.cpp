@@ -47,7 +47,8 @@ static bool is_first_alias(const packet& aliases, std::u16string_view name) {
     return alias_list_get(aliases, 0) == alias_entry::of_name(name);
 }
 
-// An endpoint in this box writes from the loopback address, but is known by the one that it claims.
+// An endpoint in this device writes from the loopback address, but is known by the one that it
+// claims.
 static bool has_address(const h323_ras_client& client, const ip_addr& source) {
     return source == client.place.path.remote.ip || ip_addr_is_loopback(source);
 }

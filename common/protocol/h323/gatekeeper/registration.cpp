@@ -11,7 +11,7 @@ namespace tarv_os {
 
 using question = user_questions::kind;
 
-// What an endpoint says of its address is believed only from this box itself.
+// What an endpoint says of its address is believed only from this device itself.
 static ras_path requester_path(const transport_address& claimed, ras_path path) {
     if (ip_addr_is_loopback(path.remote.ip))
         path.remote = {claimed.ip, claimed.port ? claimed.port : path.remote.port};
@@ -196,7 +196,7 @@ void h323_ras::on(const ras::unregistration_request& urq, const received& in) {
 void h323_ras::on(const ras::unregistration_confirm&, const received& in) {
     const transport_address& source = in.path.remote;
     h323_ras_client* client = clients_.find(source, in.path.connection);
-    if (!client && ip_addr_is_loopback(source.ip)) // it has claimed the box's own address
+    if (!client && ip_addr_is_loopback(source.ip)) // it has claimed the device's own address
         client = clients_.find({sockets_.own_address(source.ip), source.port}, in.path.connection);
     if (client && client->now() == h323_ras_client::state::unregistering &&
         client->watch().is_last_request(in.message.number) &&

@@ -7,7 +7,7 @@ namespace tarv_os {
 namespace {
 
 constexpr char gatekeeper[] = "DECT+"; // the second of that name
-constexpr ip_addr own_box = ip_addr::v4(127, 0, 0, 1);
+constexpr ip_addr own_device = ip_addr::v4(127, 0, 0, 1);
 
 ip_addr place(uint8_t n) {
     return ip_addr::v4(192, 0, 2, n);
@@ -51,7 +51,7 @@ TEST(broadcast_gatekeeper, serves_ten_radios_and_sends_others_to_them) {
     EXPECT_EQ(rig.add("r-11", place(11)).reference, 0u);
     EXPECT_EQ(rig.sent_to<ras_event_registration_reject>(), place(10)) << "the last of equals";
     EXPECT_EQ(rig.discover("RADIO-BC:r-12", place(12)), "RAS_DISCOVERY_CONFIRM");
-    EXPECT_EQ(rig.discover("radio-bc:r-0", own_box), "RAS_DISCOVERY_REJECT");
+    EXPECT_EQ(rig.discover("radio-bc:r-0", own_device), "RAS_DISCOVERY_REJECT");
     EXPECT_EQ(rig.sent_to<ras_event_discovery_reject>(), place(1)) << "the first of equals";
     EXPECT_NE(rig.command("bc-regs").find("count=\"12\">\r\n<reg name=\"r-1\" ip=\"192.0.2.1\" "
                                           "count=\"1\" out-calls=\"0\"/>\r\n"),
