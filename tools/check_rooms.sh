@@ -34,6 +34,7 @@ media          . sdp ice sctp t38 rtp fax t30 endpoint webfax
 relay          config interface routing media+call+service admin .
 pbx            record settings+admin/pbx_secrets.h phone forms appshare users+directory registrar legs routing watch trunk objects conference mobility admin soap client websocket module
 dect/master    context interface radios+peers handsets trunks handover system_call call feature_codes form admin .
+dect/radio     context interface broadcast+master_leg+registration/master_link.h air call handsets+registration+radio_parts.h .
 protocol/h323  . h225 h245 h450 channel provider ras gatekeeper call module
 protocol/http  . servlet post websocket webdav
 protocol/sip   message body transaction+transport provider subscription interface endpoint dialog negotiation+call session service module
@@ -61,6 +62,10 @@ dect/master    peers/dectmaster_mmreg.cpp      handsets/handset_locations.h
 dect/master    radios/radio_gatekeeper.cpp     handsets/master_endpoints.h
 dect/master    radios/radio_table.cpp          handsets/handset_locations.h
 dect/master    trunks/status_monitor.cpp       call/master_call_table.h
+dect/radio     handsets/air_relay.cpp          call_dispatch.h
+dect/radio     registration/air_activation.cpp radio_reports.h
+dect/radio     registration/dectradio_reg.cpp  call_dispatch.h from_master.h radio_reports.h
+dect/radio     registration/master_discovery.cpp from_master.h
 protocol/http  http.cpp                        webdav/webdav_share.h
 protocol/http  http_resource.cpp               webdav/dav_path.h
 '

@@ -1,8 +1,8 @@
 // All that the parts of a radio, but for its calls, see of each other.
 #pragma once
 
+#include "common/dect/radio/context/radio_context.h"
 #include "common/dect/radio/handsets/dectlocalusers.h"
-#include "common/dect/radio/radio_context.h"
 #include "common/os/services.h"
 
 namespace tarv_os {

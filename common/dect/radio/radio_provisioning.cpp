@@ -1,6 +1,6 @@
 #include "common/dect/radio/radio_provisioning.h"
 
-#include "common/dect/radio/master_password.h"
+#include "common/dect/radio/context/master_password.h"
 #include "common/dect/radio/radio_parts.h"
 #include "common/lib/str.h"
 #include "common/os/command_events.h"

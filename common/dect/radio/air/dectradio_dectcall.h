@@ -1,7 +1,7 @@
 // The leg of a radio call towards its handset.
 #pragma once
 
-#include "common/dect/radio/air/air_leg.h"
+#include "common/dect/radio/interface/air_leg.h"
 
 namespace tarv_os {
 

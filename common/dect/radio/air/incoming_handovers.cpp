@@ -1,6 +1,6 @@
 #include "common/dect/radio/air/incoming_handovers.h"
 
-#include "common/dect/radio/master_leg/master_leg.h"
+#include "common/dect/radio/interface/master_leg.h"
 #include "common/os/debug.h"
 
 namespace tarv_os {

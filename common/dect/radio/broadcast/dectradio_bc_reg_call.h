@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/broadcast_children.h"
-#include "common/dect/radio/radio_context.h"
+#include "common/dect/radio/context/radio_context.h"
 #include "common/os/retire.h"
 #include "common/voip/call_end.h"
 

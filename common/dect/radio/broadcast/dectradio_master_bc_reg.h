@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/dect/dect_registration.h"
-#include "common/dect/radio/radio_context.h"
-#include "common/dect/radio/registration/dectradio_reg_if.h"
+#include "common/dect/radio/context/radio_context.h"
+#include "common/dect/radio/interface/dectradio_reg_if.h"
 #include "common/dect/radio/registration/master_link.h"
 
 #include <functional>

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "common/dect/display/dectdisplay_if.h"
-#include "common/dect/radio/call/leg_factory.h"
-#include "common/dect/radio/radio_context.h"
-#include "common/dect/radio/registration/dectradio_reg_if.h"
+#include "common/dect/radio/context/radio_context.h"
+#include "common/dect/radio/interface/dectradio_reg_if.h"
+#include "common/dect/radio/interface/leg_factory.h"
 #include "common/os/part_timer.h"
 
 namespace tarv_os {

@@ -1,7 +1,7 @@
 // The calls of one handset at the masters: each leg has one place, and in it an age.
 #pragma once
 
-#include "common/dect/radio/master_leg/master_leg.h"
+#include "common/dect/radio/interface/master_leg.h"
 
 namespace tarv_os {
 

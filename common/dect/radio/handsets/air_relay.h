@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/dect/radio/handsets/handset_copy.h"
-#include "common/dect/radio/registration/dectradio_reg_if.h"
+#include "common/dect/radio/interface/dectradio_reg_if.h"
 #include "common/voip/dect_event.h"
 
 namespace tarv_os {

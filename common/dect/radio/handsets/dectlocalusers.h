@@ -5,9 +5,9 @@
 #pragma once
 
 #include "common/dect/dectusers_if.h"
+#include "common/dect/radio/context/radio_system.h"
 #include "common/dect/radio/handsets/handset_copy.h"
 #include "common/dect/radio/handsets/local_settings.h"
-#include "common/dect/radio/radio_system.h"
 #include "common/os/modular.h"
 
 namespace tarv_os {

@@ -2,7 +2,7 @@
 // the party here.
 #pragma once
 
-#include "common/dect/radio/master_leg/master_leg.h"
+#include "common/dect/radio/interface/master_leg.h"
 #include "common/os/part_timer.h"
 #include "common/os/serial_ptr.h"
 #include "common/voip/fty_event.h"

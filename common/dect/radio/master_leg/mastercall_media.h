@@ -1,8 +1,8 @@
 // The channel of a leg, by which the media of its party come to the handset.
 #pragma once
 
+#include "common/dect/radio/interface/master_leg.h"
 #include "common/dect/radio/master_leg/leg_hold.h"
-#include "common/dect/radio/master_leg/master_leg.h"
 
 namespace tarv_os {
 

@@ -1,6 +1,6 @@
 #include "common/dect/radio/master_leg/remote_party.h"
 
-#include "common/dect/radio/registration/dectradio_reg_if.h"
+#include "common/dect/radio/interface/dectradio_reg_if.h"
 #include "common/lib/str.h"
 
 namespace tarv_os {

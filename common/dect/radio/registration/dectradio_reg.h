@@ -4,7 +4,7 @@
 #include "common/dect/broadcast_children.h"
 #include "common/dect/dect_registration.h"
 #include "common/dect/radio/broadcast/dectradio_master_bc_reg.h"
-#include "common/dect/radio/registration/dectradio_reg_if.h"
+#include "common/dect/radio/interface/dectradio_reg_if.h"
 #include "common/dect/radio/registration/handset_announcer.h"
 #include "common/dect/radio/registration/master_link.h"
 #include "common/dect/radio/registration/master_profile.h"

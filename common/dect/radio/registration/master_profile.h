@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/dect/protocol/master_messages.h"
-#include "common/dect/radio/registration/dectradio_reg_if.h"
+#include "common/dect/radio/interface/dectradio_reg_if.h"
 
 namespace tarv_os {
 

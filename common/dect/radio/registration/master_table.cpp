@@ -1,6 +1,6 @@
 #include "common/dect/radio/registration/master_table.h"
 
-#include "common/dect/radio/extra_masters.h"
+#include "common/dect/radio/context/extra_masters.h"
 #include "common/dect/radio/handsets/air_relay.h"
 #include "common/dect/radio/radio_parts.h"
 #include "common/dect/radio/registration/air_activation.h"

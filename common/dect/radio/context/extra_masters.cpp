@@ -1,4 +1,4 @@
-#include "common/dect/radio/extra_masters.h"
+#include "common/dect/radio/context/extra_masters.h"
 
 #include "common/dect/setting_options.h"
 #include "common/lib/format.h"

@@ -1,4 +1,4 @@
-#include "common/dect/radio/master_password.h"
+#include "common/dect/radio/context/master_password.h"
 
 #include "common/dect/setting_options.h"
 #include "common/lib/str.h"

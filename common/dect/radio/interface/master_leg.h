@@ -1,7 +1,7 @@
 // A leg of a radio call towards the master, and what it asks of its call.
 #pragma once
 
-#include "common/dect/radio/air/air_leg.h"
+#include "common/dect/radio/interface/air_leg.h"
 #include "common/voip/endpoint_addr.h"
 
 namespace tarv_os {

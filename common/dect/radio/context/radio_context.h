@@ -1,8 +1,8 @@
 // All that the parts of a DECT radio see of it.
 #pragma once
 
-#include "common/dect/radio/radio_options.h"
-#include "common/dect/radio/radio_system.h"
+#include "common/dect/radio/context/radio_options.h"
+#include "common/dect/radio/context/radio_system.h"
 #include "common/os/serial_ptr.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/signaling.h"

@@ -1,4 +1,4 @@
-#include "common/dect/radio/radio_context.h"
+#include "common/dect/radio/context/radio_context.h"
 
 namespace tarv_os {
 

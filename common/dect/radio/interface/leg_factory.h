@@ -1,7 +1,7 @@
 // Where a radio call gets its legs from.
 #pragma once
 
-#include "common/dect/radio/master_leg/master_leg.h"
+#include "common/dect/radio/interface/master_leg.h"
 
 namespace tarv_os {
 
