@@ -2,6 +2,7 @@
 #include "common/lib/asn1/ber.h"
 #include "common/lib/asn1/per.h"
 #include "test/bench/ratio.h"
+#include "test/unit/lib/asn1_codec.h"
 
 using namespace tarv_os;
 
@@ -41,14 +42,6 @@ struct rsa_key : asn1_sequence {
     asn1_octet_string exponent{tagged(2), "exponent"};
 };
 const rsa_key the_key{asn1_root, "key"};
-
-template <class Context>
-packet encode(Context& context, const asn1& type) {
-    packet message;
-    packet_asn1_out out(message);
-    context.write(type, out);
-    return message;
-}
 
 packet capability_message(int count) {
     static const oid protocol = oid_make(0, 0, 8, 245, 0, 10);

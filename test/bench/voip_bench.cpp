@@ -56,7 +56,7 @@ static void call_among_many(benchmark::State& state) {
     call_logic user;
     const char* const start_line[] = {"VOIP"};
     const std::unique_ptr<module_entity> module(module::find("dummyvoip")->create(start_line));
-    auto& provider = *get_interface<voip_provider>(*module->get_serial());
+    auto& provider = provider_in(*module);
     std::vector<signaling*> lines;
     std::vector<std::unique_ptr<live_call>> others;
 

@@ -232,9 +232,6 @@ public:
     static constexpr ip_addr media_addr = ip_addr::v4(192, 0, 2, 40);
 
 private:
-    static voip_provider& provider_in(module_entity& stack) {
-        return *get_interface<voip_provider>(*stack.get_serial());
-    }
     std::unique_ptr<module_entity> start_phones() {
         net.add_host("PHONES", ip_addr::v4(192, 0, 2, 30));
         return start_module<module_entity>("sip", "SIP1", "0 PHONES");

@@ -20,7 +20,7 @@ struct carrier_box {
 
 private:
     const std::unique_ptr<module_entity> module_;
-    voip_provider& stack_ = *get_interface<voip_provider>(*module_->get_serial());
+    voip_provider& stack_ = provider_in(*module_);
 
 public:
     h323_line line{stack_, {.voip_type = voip_type::registrar}};

@@ -37,17 +37,6 @@ protected:
         run_for(2 * ticks_per_second);
     }
 
-    static voip_provider& provider_in(module_entity& stack) {
-        return *get_interface<voip_provider>(*stack.get_serial());
-    }
-    signaling_config account(voip_provider& stack, const char* name, const char* password) const {
-        return {.addr = b.addr,
-                .voip_type = voip_type::reg_endpoint,
-                .gk_id = "pbx.example",
-                .alias = h323_aliases(name),
-                .key = stack.protect_password(password),
-                .options = voip_option::send_facilities};
-    }
     void put_anna(const char* command, const char* attributes) {
         ASSERT_TRUE(str::contains(
             admin.command(lib_string("<%s><user cn='Anna' h323='anna' e164='10' %s/></%s>", command,
@@ -496,6 +485,15 @@ protected:
                 ->encode(fty_event_ct_initiate{.rerouting = party_number::from_text(number)}));
         bob.tell(std::move(request));
     }
+    void answer_anna(h323_line& phone) { // the media go between the two then
+        agreeing_party party{phone.accept(), 7000};
+        party.call.tell(sig_event_conn{.media = app_media(channels_command::select, party.port)});
+        for (int turn = 0; turn < 3; ++turn) {
+            anna.follow();
+            party.follow();
+        }
+        EXPECT_EQ(std::tuple(anna.sends_to, party.sends_to), std::tuple(7000, 4000)) << wire();
+    }
 
     h323_line& bobs_phone = add_phone("bob", "20");
     agreeing_party anna{add_phone("anna", "10")
@@ -522,13 +520,7 @@ TEST_F(pbx_stacks_transfer, to_a_sip_phone_joins_the_media) {
 TEST_F(pbx_stacks_transfer, to_an_h323_phone_joins_the_media) {
     h323_line& carls_phone = add_phone("carl", "30");
     transfer_to("30");
-    agreeing_party carl{carls_phone.accept(), 7000};
-    carl.call.tell(sig_event_conn{.media = app_media(channels_command::select, carl.port)});
-    for (int turn = 0; turn < 3; ++turn) {
-        anna.follow();
-        carl.follow();
-    }
-    EXPECT_EQ(std::tuple(anna.sends_to, carl.sends_to), std::tuple(7000, 4000)) << wire();
+    answer_anna(carls_phone);
     EXPECT_TRUE(box.user("bob").calls().legs().empty());
 }
 
@@ -544,13 +536,7 @@ TEST_F(pbx_stacks_transfer, by_park_and_pickup_leaves_no_music_playing) {
 
     ASSERT_TRUE(move_to_phones(*parked->links().peer(), box.user("carl"), {}));
     serial_queue_run();
-    agreeing_party carl{carls_phone.accept(), 7000};
-    carl.call.tell(sig_event_conn{.media = app_media(channels_command::select, carl.port)});
-    for (int turn = 0; turn < 3; ++turn) {
-        anna.follow();
-        carl.follow();
-    }
-    EXPECT_EQ(std::tuple(anna.sends_to, carl.sends_to), std::tuple(7000, 4000)) << wire();
+    answer_anna(carls_phone);
     EXPECT_EQ(box.pbx().legs().count(), 2u);
 }
 

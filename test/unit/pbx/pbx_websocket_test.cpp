@@ -25,7 +25,7 @@ class pbx_websockets : public testing::Test, public pbx_rig {
 protected:
     pbx_websockets() {
         pbx().secrets().create("pbx-secret");
-        pbx().interfaces().add(*get_interface<voip_provider>(*lines->get_serial()));
+        pbx().interfaces().add(provider_in(*lines));
         add_user("anna", "10");
         add_user("bob", "20", "<allow name='anna' act='true'/>");
         kernel.random_step = 1;

@@ -81,9 +81,6 @@ struct web_office : pbx_surroundings {
                    .options = voip_option::send_facilities}};
 
 private:
-    static voip_provider& provider_in(module_entity& stack) {
-        return *get_interface<voip_provider>(*stack.get_serial());
-    }
     std::string before_;
 };
 

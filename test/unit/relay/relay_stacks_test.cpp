@@ -19,7 +19,7 @@ struct sip_box {
         module =
             start_module<module_entity>("sip", name, lib_string("0 %s_NET - - %s_DNS", name, name));
     }
-    voip_provider& provider() const { return *get_interface<voip_provider>(*module->get_serial()); }
+    voip_provider& provider() const { return provider_in(*module); }
     h323_line& add_line(signaling_config config) {
         line.emplace(provider(), std::move(config)).listen();
         run_for(2 * ticks_per_second);

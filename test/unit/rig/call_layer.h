@@ -105,6 +105,10 @@ struct app_call : event_recorder<> {
     }
 };
 
+inline voip_provider& provider_in(module_entity& stack) {
+    return *get_interface<voip_provider>(*stack.get_serial());
+}
+
 // G.711 A-law that ends somewhere else, at 10.0.0.2.
 inline call_media app_media(channels_command command, uint16_t port = 4000,
                             channels_type type = channels_type::remote) {
@@ -121,6 +125,16 @@ inline call_media app_media(channels_command command, uint16_t port = 4000,
 
 inline uint16_t first_port_of(const call_media& media) {
     return channels::decode(media.channels).coders.at(0).port;
+}
+
+// Where that side has been told last to send its media; 0 for nowhere.
+inline uint16_t peer_port(app_call& side) {
+    uint16_t port = 0;
+    for (event& e : side.events)
+        if (const call_media* media = sig_media_of(e))
+            if (const channels told = channels::decode(media->channels); !told.coders.empty())
+                port = told.coders[0].port;
+    return port;
 }
 
 // In a call, with media that end at one port. Whenever it has followed, it has agreed to whatever

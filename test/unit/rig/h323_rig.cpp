@@ -141,6 +141,16 @@ h323_rig::h323_rig(const std::string& options)
     net.watch_streams = [this](const memory_datagram& sent) { note_stream(sent.data); };
 }
 
+signaling_config h323_rig::account(voip_provider& stack, const char* name,
+                                   const char* password) const {
+    return {.addr = b.addr,
+            .voip_type = voip_type::reg_endpoint,
+            .gk_id = "pbx.example",
+            .alias = h323_aliases(name),
+            .key = stack.protect_password(password),
+            .options = voip_option::send_facilities};
+}
+
 void h323_rig::note(std::string_view name) {
     (wire_ += wire_.empty() ? "" : " ") += name;
 }

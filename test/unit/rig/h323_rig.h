@@ -71,9 +71,7 @@ public:
     void start(); // again; who uses the module looks it up anew
     void stop();
 
-    voip_provider& provider() const {
-        return *get_interface<voip_provider>(*module_->get_serial());
-    }
+    voip_provider& provider() const { return provider_in(*module_); }
     h323_line& create_line(signaling_config config);       // not started
     h323_line& add_line(signaling_config config);          // it listens
     h323_registrar& add_gatekeeper(const char* id = "gk"); // with a line for its endpoints
@@ -110,6 +108,9 @@ public:
     }
     const q931_message& last(q931_type type) const;
     user_user last_element(q931_type type) const;
+
+    // Of a phone, at the PBX in the device `b`.
+    signaling_config account(voip_provider& stack, const char* name, const char* password) const;
 
     void close_all();           // lines and gatekeepers
     static std::string alive(); // the kinds of calls, connections and the like that are left

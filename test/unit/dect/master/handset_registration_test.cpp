@@ -78,9 +78,7 @@ TEST(handset_registration, works_over_real_stacks) {
             dect_master_rig::stacks::sip);
         h323_box box(rig.net, "PBX", at);
         const auto sip = start_module<module_entity>("sip", "PBX_SIP", "0 PBX_TCP");
-        voip_provider& stack = str::view(protocol) == "SIP"
-                                   ? *get_interface<voip_provider>(*sip->get_serial())
-                                   : box.provider();
+        voip_provider& stack = str::view(protocol) == "SIP" ? provider_in(*sip) : box.provider();
         h323_line line(
             stack, {.voip_type = voip_type::registrar, .options = voip_option::send_facilities});
         line.listen();

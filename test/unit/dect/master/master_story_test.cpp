@@ -39,16 +39,6 @@ struct played_pbx {
     h323_registrar gatekeeper;
 };
 
-// Where that side has been told to send its media.
-uint16_t peer_port(app_call& side) {
-    uint16_t port = 0;
-    for (event& e : side.events)
-        if (const call_media* media = sig_media_of(e))
-            if (const channels told = channels::decode(media->channels); !told.coders.empty())
-                port = told.coders[0].port;
-    return port;
-}
-
 void release(app_call& first, app_call& second) {
     first.tell(sig_event_rel{.cause = cause_ie::of(cause_normal)});
     first.heard_to_the_end();
@@ -143,7 +133,7 @@ TEST(master_story, a_handset_talks_over_sip) {
                         dect_master_rig::stacks::sip, "1 TEST IP4 AIRSYNC");
     rig.net.add_host("PBX", pbx_addr);
     const auto stack = start_module<module_entity>("sip", "SIP_PBX", "0 PBX");
-    played_pbx pbx(*get_interface<voip_provider>(*stack->get_serial()), "pbx.example");
+    played_pbx pbx(provider_in(*stack), "pbx.example");
     rig.add_handset("anna", "10", annas_ipei);
     played_radio radio(rig, "R1", 20);
     tell_story(pbx, radio);

@@ -14,7 +14,7 @@ namespace {
 class client_disorder_players : phones_at_random {
 public:
     explicit client_disorder_players(unsigned seed) : phones_at_random(seed) {
-        rig_.pbx().interfaces().add(*get_interface<voip_provider>(*lines_->get_serial()));
+        rig_.pbx().interfaces().add(provider_in(*lines_));
         for (size_t user = 0; user < std::size(names); ++user) {
             phones_.push_back(add(user));
             clients_.push_back(std::make_unique<pbx_client_app>(rig_, names[user]));

@@ -224,7 +224,7 @@ protected:
 
     pbx_conference_sip() {
         kernel.unique_id = 1 << 30; // above the played channels' numbers: the higher one offers
-        box.pbx().interfaces().add(*get_interface<voip_provider>(*sip->get_serial()));
+        box.pbx().interfaces().add(provider_in(*sip));
         pbx_admin_client(box).command("<add><admin pwd='master'/></add>");
         far.bind_datagrams(5060);
         run_for(2 * ticks_per_second);

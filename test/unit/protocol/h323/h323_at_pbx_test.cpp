@@ -11,33 +11,11 @@ namespace {
 class h323_at_pbx : public testing::Test, public h323_rig {
 protected:
     h323_at_pbx() {
-        box->pbx().interfaces().add(provider_of(*sip_at_pbx));
+        box->pbx().interfaces().add(provider_in(*sip_at_pbx));
         pbx_admin_client admin(*box);
         admin.command("<add><admin pwd='master'/></add>");
         admin.command("<add><user cn='Anna' h323='anna' e164='10' pwd='hers'/></add>");
         admin.command("<add><user cn='Bob' h323='bob' e164='20' pwd='his'/></add>");
-    }
-
-    static voip_provider& provider_of(module_entity& stack) {
-        return *get_interface<voip_provider>(*stack.get_serial());
-    }
-    signaling_config account(voip_provider& stack, const char* name, const char* password) const {
-        return {.addr = b.addr,
-                .voip_type = voip_type::reg_endpoint,
-                .gk_id = "pbx.example",
-                .alias = h323_aliases(name),
-                .key = stack.protect_password(password),
-                .options = voip_option::send_facilities};
-    }
-
-    // Where that side has been told to send its media.
-    static uint16_t peer_port(app_call& side) {
-        uint16_t port = 0;
-        for (event& e : side.events)
-            if (const call_media* media = sig_media_of(e))
-                if (const channels told = channels::decode(media->channels); !told.coders.empty())
-                    port = told.coders[0].port;
-        return port;
     }
 
     void call(h323_line& from, const char* own_number, h323_line& to, const char* digits) {
@@ -74,7 +52,7 @@ protected:
 
 TEST_F(h323_at_pbx, an_h323_phone_and_a_sip_phone_call_each_other) {
     h323_line& anna = a.add_line(account(a.provider(), "anna", "hers"));
-    h323_line bob(provider_of(*sip_phone), account(provider_of(*sip_phone), "bob", "his"));
+    h323_line bob(provider_in(*sip_phone), account(provider_in(*sip_phone), "bob", "his"));
     bob.listen();
     run_for(3 * ticks_per_second);
     EXPECT_EQ(wire(), "GRQ GCF RRQ RCF");

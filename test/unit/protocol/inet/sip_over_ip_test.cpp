@@ -16,8 +16,7 @@ TEST(sip_over_the_ip_stack, answers_over_tls_and_leaves_nothing_behind) {
     rig.start("tls_provider", "SOFT");
     rig.start("test_certificates", "CERTS");
     rig.start("tls", "TLS", "0 IP6 CERTS CERTS");
-    auto& sip =
-        *get_interface<voip_provider>(*rig.start("sip", "SIP", "0 TLS TLS - -").get_serial());
+    auto& sip = provider_in(rig.start("sip", "SIP", "0 TLS TLS - -"));
     event_recorder<> user, listener;
     signaling& trunk = *sip.create_voip_signaling({.addr = addr_of("::1"), .user = &user});
     listener.partner = trunk.create_call(listener, 0, 0, "LISTEN", false);
@@ -56,8 +55,7 @@ TEST(sip_over_the_ip_stack, finds_its_registrar_by_name_and_registers_over_ether
     rig.start("dns", "DNS0",
               "0 IP0 /srv-name _sip._udp.pbx.example /srv-target a.example /srv-port 5070 "
               "/srv-prio 1 /srv-weight 1");
-    auto& sip =
-        *get_interface<voip_provider>(*rig.start("sip", "SIP", "0 IP0 - - DNS0").get_serial());
+    auto& sip = provider_in(rig.start("sip", "SIP", "0 IP0 - - DNS0"));
     event_recorder<> user;
     sip.create_voip_signaling({.voip_type = static_cast<uint32_t>(sip_voip_type::reg_endpoint),
                                .gk_id = "pbx.example",

@@ -109,9 +109,7 @@ public:
     sip_peer peer;
     std::vector<sip_sent> messages; // all that the module has sent, as far as sent() has told
 
-    voip_provider& provider() const {
-        return *get_interface<voip_provider>(*module_->get_serial());
-    }
+    voip_provider& provider() const { return provider_in(*module_); }
     void pass(uint32_t ticks) { run_for(ticks); }
 
     // ---- The call layer

@@ -12,7 +12,7 @@ public:
     explicit phone_at_registrar(const std::string& options) : sip_registrar_rig(options) {
         phone_net_->own_addr = peer.addr.addr;
         phone_ = start_module<module_entity>("sip", "SIP1", "0 NET1 - LOG DNS " + options);
-        voip_provider& stack = *get_interface<voip_provider>(*phone_->get_serial());
+        voip_provider& stack = provider_in(*phone_);
         line = stack.create_voip_signaling({.addr = net.own_addr,
                                             .voip_type = as_endpoint,
                                             .gk_id = "pbx.example",
