@@ -1,6 +1,7 @@
 #include "common/dect/system_settings.h"
 
 #include "common/lib/enum_words.h"
+#include "common/os/vars.h"
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
@@ -111,6 +112,16 @@ xml_body_node system_settings::write_xml(xml_body_node parent) const {
     write_coder(dect, "coder", coder);
     write_coder(dect, "lcoder", lcoder);
     return dect;
+}
+
+void store_sys_id(const text& id) {
+    if (!the_vars)
+        return;
+    if (id.empty())
+        return the_vars->remove("DECT", "SARI-PARK");
+    const std::optional<vars_record> known = the_vars->read("DECT", "SARI-PARK");
+    if (!known || known->str() != id)
+        the_vars->create("DECT", "SARI-PARK", -1, id.view(), vars_type::text);
 }
 
 } // namespace tarv_os

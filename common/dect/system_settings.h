@@ -49,6 +49,9 @@ struct system_settings {
     friend bool operator==(const system_settings&, const system_settings&) = default;
 };
 
+// The device keeps what its radio broadcasts in a variable, too.
+void store_sys_id(const text& id);
+
 // The words of the choices, for forms and command lines.
 const char* dect_ac_mode_name(dect_ac_mode mode); // "USER", "SYSTEM", "NO"
 dect_ac_mode dect_ac_mode_from_name(std::string_view name);

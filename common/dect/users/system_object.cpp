@@ -5,7 +5,6 @@
 #include "common/dect/users/handsets/handset_subscriptions.h"
 #include "common/dect/users/handsets/radio_distribution.h"
 #include "common/dect/users/users_context.h"
-#include "common/os/vars.h"
 
 namespace tarv_os {
 
@@ -129,13 +128,7 @@ void system_object::read_settings(const std::string& value) {
 
 void system_object::take_sys_id(const text& id) {
     stored_sys_id_ = id;
-    if (!the_vars)
-        return;
-    if (id.empty())
-        return the_vars->remove("DECT", "SARI-PARK");
-    const std::optional<vars_record> known = the_vars->read("DECT", "SARI-PARK");
-    if (!known || known->str() != id)
-        the_vars->create("DECT", "SARI-PARK", -1, id.view(), vars_type::text);
+    store_sys_id(id);
 }
 
 // What the master speaks with the PBX decides some settings. True when that changes one.

@@ -62,25 +62,15 @@ void dectlocalusers::take(const users_text& told, context_t) {
     debug::printf("DECTLOCALUSERS: ras message = %s", told.message);
 }
 
-static void store_sys_id(const text& id) {
-    if (id.empty())
-        return the_vars->remove("DECT", "SARI-PARK");
-    const std::optional<vars_record> known = the_vars->read("DECT", "SARI-PARK");
-    if (!known || known->str() != id)
-        the_vars->create("DECT", "SARI-PARK", -1, id.view(), vars_type::text);
-}
-
 void dectlocalusers::take(const users_sys_config& told, context_t) {
     const xml_body_reader document(told.dect, max_dect_message);
     const xml_body_element dect = document.root("dect");
     if (!dect)
         return;
     settings_.take(system_settings::read_xml(dect));
-    if (the_vars) {
-        store_sys_id(settings().sys_id);
-        if (const text config = dect.child("config").content())
-            the_vars->create("DYN-CONFIG", "RADIO", -1, config.view(), vars_type::text);
-    }
+    store_sys_id(settings().sys_id);
+    if (const text config = dect.child("config").content(); config && the_vars)
+        the_vars->create("DYN-CONFIG", "RADIO", -1, config.view(), vars_type::text);
     monitors_.tell(&local_users_monitor::system_arguments_changed);
     handsets_.set_system_ac(settings().ac);
 }
