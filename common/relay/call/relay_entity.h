@@ -68,7 +68,7 @@ struct call_transfer {
     call_link<relay_connector> destination; // that of who is transferred
     call_link<relay_connector> release_on_connect_ack;
     uint32_t ect_link_id = 0;
-    call_link<relay_connector> ect_leg; // that has asked for it
+    call_link<relay_connector> ect_leg;     // that has asked for it
     call_link<relay_connector> proposed_to; // path replacement
 };
 
