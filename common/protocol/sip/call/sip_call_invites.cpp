@@ -89,11 +89,6 @@ void sip_call_invites::end() {
 
 // ---- Of the peer
 
-void sip_call_invites::set_opening(sip_tas_invite& invite) {
-    opening_ = &invite;
-    opened_by_ = invite.request()->fingerprint();
-}
-
 void sip_call_invites::take_ack(const sip_tas_invite& invite) {
     if (opening_ == &invite)
         opening_ = {};

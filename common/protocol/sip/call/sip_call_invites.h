@@ -22,8 +22,7 @@ public:
     sip_tas_invite* opening() const { return opening_; }     // the first one, until its ACK
     sip_tas_invite* modifying() const { return modifying_; } // a later one, until its ACK
     sip_tas* update() const { return update_; } // an UPDATE that waits for the call layer's answer
-    void set_opening(sip_tas_invite& invite);
-    bool opened_by(const SIPMessage& invite) const { return invite.fingerprint() == opened_by_; }
+    void set_opening(sip_tas_invite& invite) { opening_ = &invite; }
     void set_modifying(sip_tas_invite& invite) { modifying_ = &invite; }
     void set_update(sip_tas& update) { update_ = &update; }
     // These no longer count for the call.
@@ -71,7 +70,6 @@ private:
 
     sip_call& call_;
     serial_ptr<sip_tas_invite> opening_, modifying_;
-    size_t opened_by_ = 0; // the fingerprint of the first one
     serial_ptr<sip_tas> update_, cancel_;
     serial_ptr<sip_tac_invite> sent_, earlier_;
     sys_timer retry_timer_;

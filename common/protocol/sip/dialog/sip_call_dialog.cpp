@@ -15,6 +15,11 @@ bool sip_call_dialog::is(const sip_dialog_key& key) const {
 void sip_call_dialog::take_parties(const SIPMessage& request) {
     dialog_.to = request.header(sip_header::from);
     dialog_.from = request.header(sip_header::to);
+    begun_by_ = request.fingerprint();
+}
+
+bool sip_call_dialog::is_begun_by(const SIPMessage& request) const {
+    return request.fingerprint() == begun_by_;
 }
 
 // RFC 3261, section 12.2.1.1

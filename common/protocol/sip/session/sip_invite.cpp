@@ -119,7 +119,7 @@ void received_invite::overlap(sip_call& call) {
     const party_number whole = SIP_URI(invite_.header(sip_header::to)).get_party().number;
     if (const std::string more = call.parties.dial_whole(whole); !more.empty())
         call.process_net_event(sig_event_info{.cdpn = party_number(party_number::unknown, more)});
-    call.dialog.set_local_uri(invite_.header(sip_header::to));
+    call.dialog.take_parties(invite_);
     sip_init_contact(call);
 }
 
@@ -210,7 +210,7 @@ void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note_function("recv_invite");
     // The network may deliver a copy behind the ACK. With an answer of its own the peer would take
     // it for another callee's, and end the call.
-    if (const sip_call* call = calls.find(invite); call && call->invites.opened_by(invite))
+    if (const sip_call* call = calls.find(invite); call && call->dialog.is_begun_by(invite))
         return tas.abandon();
     if (!admission.admit(tas, invite, "recv_invite"))
         return;

@@ -486,13 +486,19 @@ TEST(sip_replaces, a_call_that_rings_is_answered_by_the_invite) {
     app.heard();
 
     rig.second.own = "\"Bo\" <sip:300@10.0.0.9>;tag=q";
-    rig.invite_replacing(own.header("Call-ID") + ";to-tag=" + own.tag("From") +
-                         ";from-tag=p;early-only");
+    const std::string replaces =
+        own.header("Call-ID") + ";to-tag=" + own.tag("From") + ";from-tag=p;early-only";
+    rig.invite_replacing(replaces);
     EXPECT_EQ(rig.sent(), "CANCEL 200");
     EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4000 "));
     EXPECT_EQ(app.heard(), "SIG_CONN(FTY_NAME_IDENTIFICATION)");
     EXPECT_EQ(app.last<sig_event_conn>().cn.digits(), "300");
     EXPECT_EQ(first_port_of(app.last<sig_event_conn>().media), 6000);
+
+    rig.receive(rig.second.request("ACK"));
+    rig.second.cseq = 0;
+    rig.invite_replacing(replaces); // a late copy
+    EXPECT_EQ(rig.sent(), "");
 
     app.tell(sig_event_rel{});
     EXPECT_EQ(rig.last("BYE").header("Call-ID"), "c2");
