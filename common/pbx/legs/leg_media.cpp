@@ -5,6 +5,9 @@
 
 namespace tarv_os {
 
+// Of a phone's channel before the answer. H.245 needs some ten.
+constexpr size_t most_kept_events = 100;
+
 pbx_connector_api& leg_media::end() const {
     pbx_connector_api* pair = leg_.links().pair();
     return pair && !leg_.is_media_end() ? *pair : leg_;
@@ -68,10 +71,16 @@ void leg_media::unpause() {
 }
 
 bool leg_media::pass_on(event& e) const {
-    pbx_connector_api* hearer = partner();
-    if (pbx_connector_api* far = leg_.links().far_leg(); far && !hearer)
-        if (!leg_.state().was_connected() && !far->state().was_connected())
-            hearer = &far->media().end(); // early media
+    pbx_connector_api *hearer = partner(), *far = leg_.links().far_leg();
+    const bool early =
+        !hearer && far && !leg_.state().was_connected() && !far->state().was_connected();
+    std::vector<event>& kept = leg_.setup().told_by_channel;
+    if (early && leg_.setup().told_media.channels && kept.size() < most_kept_events) {
+        kept.push_back(std::move(e));
+        return true;
+    }
+    if (early)
+        hearer = &far->media().end();
     if (!hearer || !hearer->is_media_end())
         return false;
     hearer->channel_xmit(std::move(e));

@@ -54,6 +54,7 @@ struct leg_setup {
     std::unique_ptr<sig_event_setup> held;
     // What its phone has told before it rings, and may not repeat. Kept until it is to be heard.
     call_media told_media;
+    std::vector<event> told_by_channel; // about those media, meanwhile
 };
 
 struct call_ids { // zeros stand for none

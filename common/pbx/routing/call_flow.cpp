@@ -49,6 +49,12 @@ void complete_media(pbx_connector_api& leg, call_media& media) {
         media = std::move(leg.setup().told_media);
 }
 
+// Behind the media that it is about. It waits on while those do.
+void pass_told_by_channel(pbx_connector_api& leg) {
+    for (event& told : std::exchange(leg.setup().told_by_channel, {}))
+        leg.media().pass_on(told);
+}
+
 bool is_in_band(const event& e) {
     const auto* alert = e.as<sig_event_alert>();
     const auto* progress = e.as<sig_event_progress>();
@@ -76,6 +82,7 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
         caller.xmit(std::move(e));
     else if (media.channels) // all that is news
         caller.xmit(sig_event_progress{.media = std::move(media), .in_band_info = true});
+    pass_told_by_channel(leg);
 }
 
 // ---- The answer
@@ -122,6 +129,7 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
         caller.media().join(leg);
     complete_media(leg, conn.media);
     caller.xmit(std::move(conn));
+    pass_told_by_channel(leg);
     settle_call(caller);
     if (object)
         object->release(cause_ie::of(cause_answered_elsewhere));
@@ -143,8 +151,10 @@ void pass_digits(pbx_connector_api& leg, event& e) {
 void pass_channels(pbx_connector_api& leg, event& e) {
     if (pbx_connector_api* caller = leg.links().served()) {
         if (!caller->state().was_connected() &&
-            admit_early_media(leg, *caller, e.as<sig_event_channels>()->media))
+            admit_early_media(leg, *caller, e.as<sig_event_channels>()->media)) {
             caller->xmit(std::move(e));
+            pass_told_by_channel(leg);
+        }
     } else if (pbx_connector_api* partner = leg.media().partner()) {
         partner->xmit(std::move(e));
     } else if (pbx_connector_api* peer = leg.links().peer(); !peer || !peer->media().partner()) {

@@ -2,6 +2,7 @@
 #include "common/pbx/legs/pbx_connector_intern.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/user_registrations.h"
+#include "common/voip/channel_event.h"
 #include "test/unit/pbx/calls/office.h"
 
 using namespace tarv_os;
@@ -48,8 +49,12 @@ TEST(pbx_call, media_that_a_phone_tells_before_it_rings_count_when_it_is_heard) 
     };
     {
         const auto [out, first, other] = ring_both();
+        out->media().forget();
+        first->media_says(channel_event_msg{packet("of H.245")});
+        EXPECT_EQ(out->media().heard(), ""); // its media aren't known there yet
         first->say(sig_event_conn{});
         EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 5000);
+        EXPECT_EQ(out->media().heard(), "CHANNEL_MSG");
         out->hang_up();
     }
     {
