@@ -5,8 +5,10 @@
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/settings/dyn_instances.h"
+#include "common/pbx/settings/pbx_links.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/user_table.h"
+#include "common/protocol/kerberos/kerberos_event.h"
 #include "test/unit/rig/pbx_rig.h"
 
 #include <gtest/gtest.h>
@@ -97,6 +99,24 @@ TEST(pbx_module, stops_and_starts_again) {
     const pbx_phone bob = rig.register_phone("bob");
     rig.register_phone("anna").dial("20");
     EXPECT_TRUE(bob.call());
+}
+
+TEST(pbx_module, tells_kerberos_its_key_and_whom_it_copies) {
+    pbx_surroundings world;
+    event_recorder<> kerberos;
+    started_pbx slave("PBX0", "/mode slave /slave 192.0.2.1 /alt-slave 192.0.2.2 /rep-slave on "
+                              "/rep-slave-tls");
+    slave.pbx().links().kerberos = &kerberos;
+    slave.pbx().secrets().create("shared");
+    serial_queue_run();
+    EXPECT_EQ(kerberos.heard(), "KRB_LDAP_UPDATE_KEY KRB_LDAP_UPDATE_REPLICATOR");
+    const auto& copied = kerberos.last<kerberos_event_ldap_update_replicator>();
+    EXPECT_EQ(lib_string("%a %a", copied.first, copied.second), "192.0.2.1 192.0.2.2");
+    EXPECT_TRUE(copied.tls && copied.on);
+
+    EXPECT_TRUE(reconfigure(slave, ""));
+    serial_queue_run();
+    EXPECT_EQ(kerberos.heard(), "KRB_DEREGISTER_REALM");
 }
 
 TEST(pbx_module, starts_instances_like_itself) {

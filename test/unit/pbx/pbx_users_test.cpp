@@ -262,6 +262,21 @@ TEST(pbx_users, see_the_calls_of_the_groups_in_which_they_are_active) {
     EXPECT_EQ(anna.heard(), "-anna");
 }
 
+TEST(pbx_users, see_the_calls_of_2048_others_at_most) {
+    pbx_rig rig;
+    rig.put_user("anna", "10", {"<grp name='all' mode='active'/>"});
+    for (int i = 0; i <= 2048; ++i)
+        rig.put_user(lib_string("user%i", i), "", {"<grp name='all'/>"});
+    const group_peers& anna = rig.user("anna").peers();
+    EXPECT_EQ(anna.watched().size(), 2048u);
+    EXPECT_FALSE(anna.watches(rig.user("user2048")));
+
+    rig.delete_entry("user0");
+    rig.put_user("anna", "10", {"<grp name='all' mode='active'/>", "<grp name='board'/>"});
+    EXPECT_EQ(anna.watched().size(), 2048u);
+    EXPECT_TRUE(anna.watches(rig.user("user2048")));
+}
+
 TEST(pbx_users, follow_their_templates) {
     pbx_rig rig;
     rig.put_user("anna", "10", {"<user config='staff'/>"});
