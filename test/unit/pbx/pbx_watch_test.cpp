@@ -172,6 +172,18 @@ TEST(pbx_watching, shows_presence_as_far_as_the_rights_go) {
     EXPECT_EQ(app.heard(), "down");
 }
 
+TEST(pbx_watching, shows_a_conference_as_open_without_a_phone) {
+    pbx_rig rig;
+    rig.put_user("anna", "10");
+    rig.put_user("rooms", "50", {"<pseudo type='conference'/>", "<allow name='anna'/>"});
+    rig.put_user("switch", "51", {"<pseudo type='bool'/>", "<allow name='anna'/>"});
+    watching_app app;
+    app.monitor = monitor_presence(rig.user("anna"), app, sig_party::from_text("50"));
+    EXPECT_EQ(app.heard(), "up(50,8) tel:open,0, im:open,0, |");
+    app.monitor = monitor_presence(rig.user("anna"), app, sig_party::from_text("51"));
+    EXPECT_EQ(app.heard(), "up(51,8) |");
+}
+
 TEST(pbx_watching, shows_a_call_once_however_many_phones_ring) {
     pbx_rig rig;
     const pbx_phone anna = rig.add_phone("anna", "10"), carl = rig.add_phone("carl", "30");

@@ -13,7 +13,9 @@ namespace {
 
 // Bob's mobile is 0171, behind the line. The object has the number 8.
 struct mobile_office : office {
-    explicit mobile_office(const char* fork = "", const char* object = "", std::string more = {}) {
+    explicit mobile_office(const char* fork = "", const char* object = "", std::string more = {},
+                           const std::string& options = {})
+        : office(options) {
         put_object(object);
         put_bob(fork, std::move(more));
     }
@@ -192,6 +194,23 @@ TEST(pbx_mobility, call_is_recorded) {
     for (const char* message : {"setup-to", "alert-from", "conn-from", "rel-to"})
         at = record.find(lib_string(R"(<event msg="%s" time=")", message), at);
     EXPECT_NE(at, record.npos) << record;
+}
+
+TEST(pbx_mobility, its_ringing_tells_the_presence_of_its_user_on_request) {
+    for (const auto& [option, heard] :
+         {std::pair{"", "SIG_ALERT"},
+          {"/alert-presence", "SIG_ALERT(FTY_PRESENCE_NOTIFY FTY_PRESENCE_NOTIFY)"}}) {
+        mobile_office rig("", "", "<presence c='tel:' a='lunch' n='soon'/>", option);
+        rig.stack().unregister(rig.bob.reference);
+        const fake_call_ptr anna = rig.anna.dial("20");
+        rig.line.call()->alert();
+        EXPECT_EQ(anna->heard(), heard);
+        const auto told = fty_packets_to_events(anna->last<sig_event_alert>().facilities);
+        if (const auto* phones = find_facility<fty_event_presence_notify>(told)) {
+            EXPECT_EQ(phones->activity, presence::lunch);
+            EXPECT_EQ(phones->note.view(), "soon");
+        }
+    }
 }
 
 TEST(pbx_mobility, what_becomes_of_a_call_that_rings_only_there) {

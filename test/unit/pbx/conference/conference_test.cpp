@@ -110,19 +110,33 @@ TEST(pbx_conference, traces_all_but_digits) {
     EXPECT_FALSE(str::contains(rig.kernel.debug, "4711"));
 }
 
-TEST(pbx_conference, an_announcer_elsewhere_hears_who_has_called) {
+TEST(pbx_conference, an_announcer_elsewhere_leads_the_caller_in) {
     conference_office rig;
-    rig.register_phone("mcu");
+    const pbx_phone mcu = rig.register_phone("mcu");
     rig.put_user("conf", "5",
                  {"<device hw='mcu'/>",
-                  "<pseudo type='conference' room-number-length='2'><ext-announce e164='30'/>"
-                  "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/></pseudo>"});
-    rig.anna.dial("512");
-    const fake_call_ptr announcer = rig.carol.call();
-    ASSERT_TRUE(announcer);
-    const auto facilities = fty_packets_to_events(announcer->setup().facilities);
+                  "<pseudo type='conference' room-number-length='2' "
+                  "announcement-url='http://a.example/$type'><ext-announce e164='30'/>"
+                  "<mcu-device hw='mcu' media='a' number-of-channels='4' numbers='70'/>"
+                  "<static-room room-number='12' media='a' number-of-channels='2' pin='4711'/>"
+                  "</pseudo>"});
+    const conference_office::guest anna{rig.anna.dial("512"), rig.carol.call()};
+    ASSERT_TRUE(anna.voice);
+    const auto facilities = fty_packets_to_events(anna.voice->setup().facilities);
     const auto* caller = find_facility<fty_event_name_identification>(facilities);
     EXPECT_TRUE(caller && caller->name.view() == "anna");
+
+    anna.voice->answer();
+    EXPECT_EQ(anna.prompt(), "welcome_room_12");
+    EXPECT_TRUE(anna.call->joined_anew_with(*anna.voice));
+    anna.report("EOF");
+    EXPECT_EQ(anna.prompt(), "input_pin");
+    anna.type("4711");
+    rig.offer_anew(anna, "anna");
+    EXPECT_TRUE(mcu.call());
+    anna.call->hang_up();
+    EXPECT_TRUE(anna.voice->is_over());
+    EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
 TEST(pbx_conference, refuses_with_a_cause) {
