@@ -206,4 +206,26 @@ TEST(two_pbxs, clients_of_both_chat) {
     EXPECT_EQ(rig.master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
 }
 
+// Its own directory has only its own users.
+TEST(two_pbxs, a_client_of_the_slave_searches_the_directory_of_the_master) {
+    two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>"};
+    started_pbx slave("PBX0",
+                      "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /client-enabled "
+                      "/ldap-server 192.0.2.1 /ldap-port 389",
+                      "SOUTH_TCP", "SOUTH");
+    rig.around.kernel.random_step = 1;
+    pbx_admin_client administration(slave);
+    administration.command("<add><admin pwd='local'/></add>");
+    administration.command(
+        "<add><user cn='Ben' h323='ben' e164='20' pwd='secret-ben' node='root' loc='south'><phone>"
+        "<ldap id='2' dn='cn=_PBX_,cn=pbx.example' pw='shared' base='cn=pbx.example' attr='cn' "
+        "phone='e164:D'/></phone></user></add>");
+    modman::cmd_cmdline("PBX0 pbx_client CLIENT PBX0-DIR PBX0-DIR");
+    pbx_client_app ben(slave, "ben");
+    ben.updates();
+    ben.ask("dirsearch-request", {{"filter", "an"}, {"type", ""}});
+    EXPECT_EQ(ben.updates(), "<dirsearch-result><result name='Anna'><dial type='ext' "
+                             "description='D' number='10'/></result></dirsearch-result>");
+}
+
 } // namespace tarv_os

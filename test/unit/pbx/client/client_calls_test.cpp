@@ -238,7 +238,10 @@ TEST_F(client_calls, show_displays_that_can_forge_nothing) {
                    {"gui-command", {{"id", "0"}, {"command", "bad"}}, "<update-gui id='0'/>"},
                    {"gui-command",
                     {{"id", "0"}, {"command", "call-initiate /number 20"}},
-                    "<request-call number='20'/>"},
+                    "<request-call number='20'/>"}});
+    delete_entry("display");
+    EXPECT_EQ(of_anna.updates(), "<update-gui-state id='0' state='down'/>");
+    play(of_anna, {{"gui-command", {{"id", "0"}, {"command", "hello"}}, ""},
                    {"gui-remove", {{"id", "0"}}, "<remove-gui id='0'/>"}});
 }
 

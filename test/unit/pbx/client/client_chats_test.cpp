@@ -8,6 +8,7 @@
 #include "common/pbx/users/user_im.h"
 #include "common/pbx/watch/pbx_im_session.h"
 #include "test/unit/pbx/client/client_exchange.h"
+#include "test/unit/rig/memory/memory_network.h"
 
 namespace tarv_os {
 namespace {
@@ -270,6 +271,92 @@ TEST_F(pbx_client_outside_meeting, tells_why_there_is_none) {
     EXPECT_EQ(anna.updates(),
               "<recv-im id='0' sender='ERROR' text='" + told + "' direction='incoming'/>");
     EXPECT_EQ(log().last<log_event_error>().message.view(), told);
+}
+
+TEST(pbx_client_meeting, is_made_at_an_outside_service_and_deleted_with_its_chat) {
+    const auto centre = [](const std::string& reply) {
+        return "<PlaceWareConfCenter>" + reply + "</PlaceWareConfCenter>";
+    };
+    const auto service = [](const std::string& content) {
+        const std::string done =
+            "<serv:response><serv:result>SUCCESS</serv:result></serv:response>";
+        return "<serv:message><serv:header>" + done + done + "</serv:header><serv:body>" + content +
+               "</serv:body></serv:message>";
+    };
+    const std::pair<const char*, std::string> asks_where{
+        "GET /xml/4.0/GetPostingURLRequest ",
+        centre("<GetPostingURLReply url='http://192.0.2.1:81/p'/>")};
+    const struct {
+        const char* options;
+        // Each has something of the request, and the reply to it.
+        std::vector<std::pair<const char*, std::string>> creation, deletion;
+        const char *presenter, *audience; // the ends of their URLs
+    } cases[] = {
+        {"/appshare-type livemeeting",
+         {asks_where,
+          {"<CreateMeetingRequest ", centre("<CreateMeetingReply><MeetingReply><OptionList>"
+                                            "<StringOption name='mid' value='77'/>"
+                                            "<StringOption name='audiencePassword' value='a'/>"
+                                            "<StringOption name='presenterPassword' value='p'/>"
+                                            "</OptionList></MeetingReply></CreateMeetingReply>")}},
+         {asks_where, {"<DeleteMeetingRequest>", centre("<DeleteMeetingReply/>")}},
+         "&amp;role=present&amp;pw=p",
+         "&amp;role=attend&amp;pw=a"},
+        {"/appshare-type webex /appshare-siteid 5",
+         {{"<meetingPassword>m</meetingPassword>",
+           service("<serv:bodyContent><meet:meetingKey>77</meet:meetingKey></serv:bodyContent>")},
+          {".GethosturlMeeting\"><meetingKey>77<",
+           service("<serv:bodyContent xsi:type='meet:getjoinurlMeetingResponse'>"
+                   "<meet:joinMeetingURL>http://a.example/</meet:joinMeetingURL>"
+                   "</serv:bodyContent>"
+                   "<serv:bodyContent xsi:type='meet:gethosturlMeetingResponse'>"
+                   "<meet:hostMeetingURL>http://p.example/</meet:hostMeetingURL>"
+                   "</serv:bodyContent>")}},
+         {{".DelMeeting\"><meetingKey>77<", service("")}},
+         "http://p.example/",
+         "http://a.example/"},
+    };
+    for (const auto& [options, creation, deletion, presenter, audience] : cases) {
+        client_rig rig(lib_string(
+            "%s /appshare-url http://192.0.2.1:81 /appshare-user u /appshare-pwd secret", options));
+        rig.vars.create("PBX0", appshare_meeting_password_variable, -1, std::string_view("m"));
+        memory_network net;
+        memory_host& outside = net.add_host("OUTSIDE", ip_addr::v4(192, 0, 2, 1));
+        net.add_host("BOX", ip_addr::v4(192, 0, 2, 2));
+        const auto http = start_module<module_entity>("httpclient_cfg", "HTTP", "0 BOX");
+        memory_peer provider(outside);
+        provider.listen(81);
+        const auto serve = [&](const auto& requests) {
+            for (const auto& [part, reply] : requests) {
+                EXPECT_PRED_FORMAT2(testing::IsSubstring, part, provider.read());
+                provider.write(
+                    lib_string("HTTP/1.1 200 OK\r\nContent-Length: %u\r\n\r\n", reply.size()) +
+                    reply);
+            }
+        };
+
+        rig.add_account("anna", "10"), rig.add_account("bob", "20");
+        pbx_client_app anna(rig, "anna"), bob(rig, "bob");
+        anna.ask("im-add", {{"pseudo", ""}});
+        anna.ask("im-call-initiate", {{"im", "0"}, {"number", "20"}, {"name", ""}});
+        bob.ask("im-call-connect", {{"im", "0"}, {"id", "0"}});
+        anna.updates(), bob.updates();
+        anna.ask("im-meeting", {{"id", "0"}});
+        serve(creation);
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, lib_string("%s' meeting-audience='", presenter),
+                            anna.updates());
+        EXPECT_PRED_FORMAT2(testing::IsSubstring,
+                            lib_string("%s' direction='incoming'/>", audience), bob.updates());
+        anna.ask("im-remove", {{"id", "0"}});
+        serve(deletion);
+        EXPECT_TRUE(mem_client_count_is("pbx_client_im_meeting", 0));
+
+        anna.ask("im-add", {{"pseudo", ""}}); // ends before its meeting is there
+        anna.ask("im-meeting", {{"id", "1"}});
+        anna.ask("im-remove", {{"id", "1"}});
+        serve(creation), serve(deletion);
+        EXPECT_TRUE(mem_client_count_is("pbx_client_im_meeting", 0));
+    }
 }
 
 } // namespace

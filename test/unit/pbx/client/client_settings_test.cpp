@@ -3,6 +3,7 @@
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/md5.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_registrations.h"
 #include "test/unit/pbx/client/client_exchange.h"
 
 using namespace tarv_os;
@@ -58,6 +59,21 @@ TEST_F(client_settings, a_login_shows_them) {
         "<update-cfx><active/><preset><cfb number='99'/></preset></update-cfx>"
         "<update-mobility><mobility hw='mobile' number='0170' active='true'/></update-mobility>"
         "<add-reg addr='192.0.2.9' port='5001' hw='anna'/><update-presence/>");
+}
+
+TEST_F(client_settings, a_phone_that_has_a_new_version_and_leaves_is_followed) {
+    pbx_client_app anna(*this, "anna");
+    anna.updates();
+    const context_t phone = user("anna").registrations().first()->reference();
+    stack().admit("anna", {.product = octets("Phone<", 6),
+                           .verify = true,
+                           .authenticated = true,
+                           .refreshed = phone,
+                           .version = octets("2.0", 3)});
+    EXPECT_EQ(anna.updates(), "<update-reg-info addr='192.0.2.9' port='5001'>"
+                              "<product text='Phone&lt;' version='2.0'/></update-reg-info>");
+    stack().unregister(phone);
+    EXPECT_EQ(anna.updates(), "<remove-reg addr='192.0.2.9' port='5001'/><update-presence/>");
 }
 
 TEST_F(client_settings, targets_of_diversions_are_kept_with_the_user) {
@@ -131,14 +147,29 @@ TEST_F(client_settings, rules_of_diversion_are_taken_whole_or_not_at_all) {
     }
 }
 
-TEST_F(client_settings, a_challenge_of_the_reporting_application_is_answered) {
-    pbx_client_app anna(*this, "anna");
-    anna.updates();
-    const auto secret = digest_of<md5>("viewer:reporting:secret");
-    const auto proof = digest_of<sha1>(lib_string("%H:anna:42", secret));
-    const std::string key = anna.keys.secret(anna.keys.client_nonce, anna.poll_number());
-    play(anna,
-         {{"reporting-auth-request",
-           {{"challenge", "42"}},
-           lib_string("<reporting-auth-result challenge='42' encrypted='%H'/>", rc4(proof, key))}});
+TEST(client_reporting, is_shown_where_it_runs_and_told_who_asks) {
+    const std::string zelko = "apps/tarvelonics-reporting/zelko/zelko.fcgi";
+    for (const auto& [type, page] : {std::pair{1, "192.0.2.8/" + zelko},
+                                     {3, "reports.example/" + zelko},
+                                     {5, "reports.example/CDR0/CALL-LIST/auth.xml"}}) {
+        client_rig rig(lib_string("/reporting-type %i /reporting-host reports.example"
+                                  " /reporting-user viewer /reporting-pwd secret",
+                                  type));
+        rig.vars.create("DHCP", "LINUX/IP", -1, std::string_view("192.0.2.8"));
+        rig.add_account("anna", "10");
+        pbx_client_app anna(rig, "anna");
+        EXPECT_PRED_FORMAT2(
+            testing::IsSubstring,
+            lib_string("<update-reporting url='http://%s' secure-url='https://%s'", page, page),
+            anna.updates());
+
+        const auto proof = digest_of<sha1>(
+            type == 5 ? lib_string("call-list:viewer:secret:%H:42", rig.user("anna").record().guid)
+                      : lib_string("%H:anna:42", digest_of<md5>("viewer:reporting:secret")));
+        const std::string key = anna.keys.secret(anna.keys.client_nonce, anna.poll_number());
+        play(anna, {{"reporting-auth-request",
+                     {{"challenge", "42"}},
+                     lib_string("<reporting-auth-result challenge='42' encrypted='%H'/>",
+                                rc4(proof, key))}});
+    }
 }

@@ -179,6 +179,7 @@ TEST_F(pbx_soap, phones_are_told_what_the_application_asks) {
               remote_control::on_hold);
     const event complete = told("UserCtComplete", "<e164>42</e164>");
     EXPECT_EQ(complete.as<fty_event_ct_complete>()->redirection.number.digits(), "42");
+    EXPECT_HAS(app.call("UserCtrlCall", call + "<info>x</info>"), "<return>&lt;ok/&gt;</return>");
     EXPECT_HAS(app.call("UserMediaTransfer"), "<UserTransferResponse");
     EXPECT_EQ(ask("UserReroute", call + "<e164>30</e164>"), "true");
     EXPECT_TRUE(carol.call());
