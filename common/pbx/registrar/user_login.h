@@ -3,6 +3,8 @@
 
 #include "common/pbx/registrar/peer_systems.h"
 
+#include <optional>
+
 namespace tarv_os {
 
 class pbx_user;
