@@ -55,6 +55,28 @@ TEST(sip_incoming, refused_invites_leave_nothing_behind) {
     }
 }
 
+TEST(sip_incoming, a_call_needs_its_share_of_the_processing_budget) {
+    incoming_rig rig;
+    rig.kernel.srtp_mips = 5;
+    const int used = the_kernel().mips, limit = std::exchange(the_kernel().max_mips, used + 9);
+    rig.offer();
+    app_call& first = rig.accept();
+    rig.listener.heard();
+    rig.sent();
+    const auto invite = [&](const char* call_id) {
+        rig.second.call_id = call_id;
+        rig.receive(rig.second.request("INVITE", {.body = sdp_of_peer()}));
+        return rig.sent() + rig.listener.heard();
+    };
+    EXPECT_EQ(invite("c2"), "503");
+    first.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
+    EXPECT_EQ(rig.sent(), "486");
+    first.close();
+    EXPECT_EQ(the_kernel().mips, used);
+    EXPECT_EQ(invite("c3"), "SIG_SETUP");
+    the_kernel().max_mips = limit;
+}
+
 TEST(sip_incoming, the_setup_names_both_parties) {
     const char* const from = "<sip:100@a>";
     const char* const hidden = "\"Anonymous\" <sip:anonymous@anonymous.invalid>";
