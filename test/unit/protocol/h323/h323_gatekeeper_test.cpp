@@ -202,6 +202,35 @@ TEST_F(h323_gatekeeper, an_endpoint_does_not_stay_registered_without_a_user) {
     EXPECT_EQ(wire(), "RRQ RCF RRQ URQ");
 }
 
+TEST_F(h323_gatekeeper, few_requests_wait_for_its_users_at_a_time) {
+    first.line = nullptr;
+    std::list<ras_peer> crowd;
+    const auto is_offered = [&](bool registration) {
+        ras_peer& who = crowd.emplace_back(a.tcp, 3000 + crowd.size(), gatekeeper);
+        registration ? who.send(1, who.rrq("anna")) : who.send(1, who.grq("anna"));
+        return !first.heard().empty();
+    };
+    const auto refuse = [&](size_t request) {
+        const event& asked = first.events[request];
+        if (const auto* discovery = asked.as<ras_event_discovery>())
+            first.tell(ras_event_discovery_reject{discovery->context});
+        else if (const auto* registration = asked.as<ras_event_registration>())
+            first.tell(ras_event_registration_reject{.context = registration->context});
+    };
+    for (const bool registration : {false, true}) {
+        first.forget();
+        int waiting = 0;
+        while (waiting < 100 && is_offered(registration))
+            ++waiting;
+        EXPECT_EQ(waiting, 51);
+        refuse(0);
+        EXPECT_TRUE(is_offered(registration));
+        EXPECT_FALSE(is_offered(registration));
+        for (size_t request = 1; request < first.events.size(); ++request)
+            refuse(request);
+    }
+}
+
 TEST_F(h323_gatekeeper, it_admits_32_calls_a_second) {
     phone.send(1, phone.rrq("anna"));
     const auto admitted = [&](uint8_t call) {
@@ -222,6 +251,20 @@ TEST_F(h323_gatekeeper, it_admits_32_calls_a_second) {
         setup.call_id = {static_cast<uint8_t>(call)};
         caller.dial(setup, with_channel::no);
         EXPECT_EQ(office.offer().reference, reference);
+    }
+}
+
+struct h323_gatekeeper_with_two_ports : h323_story {
+    h323_gatekeeper_with_two_ports() : h323_story("/ras-port-alt 1819") {}
+};
+
+TEST_F(h323_gatekeeper_with_two_ports, it_answers_from_the_one_that_was_asked) {
+    b.add_gatekeeper();
+    for (const uint16_t port : {1719, 1819}) {
+        ras_peer phone(a.tcp, port + 1000, {b.addr, port});
+        phone.send(1, phone.rrq("anna"));
+        EXPECT_TRUE(std::holds_alternative<ras::registration_confirm>(phone.take().body));
+        EXPECT_EQ(phone.other.port, port);
     }
 }
 
