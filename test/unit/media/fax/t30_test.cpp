@@ -180,3 +180,11 @@ TEST(t30, tells_an_early_farewell_from_one_after_the_document) {
         EXPECT_EQ(fax.report.description, c.description);
     }
 }
+
+TEST(t30, has_no_document_for_a_caller_that_polls) {
+    t30_dialogue fax(true);
+    EXPECT_EQ(fax.answer(), "NSF DIS");
+    EXPECT_EQ(fax.say(t30_input::dtc, "00765e"), "DCN");
+    EXPECT_EQ(fax.report.status, fax_status::error);
+    EXPECT_EQ(fax.report.description, "no document to transmit or incompatible remote");
+}
