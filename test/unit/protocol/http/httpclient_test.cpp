@@ -542,6 +542,42 @@ TEST_F(http_client, works_with_it_over_tls) {
         modules.pop_back();
 }
 
+TEST_F(http_client, sorts_a_folder_as_it_is_asked) {
+    const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
+    const auto answer = [](const std::string& responses) {
+        const std::string body = "<m>" + responses + "</m>";
+        return lib_string("HTTP/1.1 207 OK\r\nContent-Length: %u\r\n\r\n%s", body.size(), body);
+    };
+    const std::string folder = "<response><href>/</href><propstat><prop><resourcetype><collection/>"
+                               "</resourcetype></prop></propstat></response>";
+    std::string listing = folder;
+    for (const auto& [name, size, year] :
+         {std::tuple("d", 1, 2002), {"a", 2, 2003}, {"c", 1, 2002}, {"b", 3, 2001}})
+        listing += lib_string("<response><href>/%s</href><propstat><prop><getcontentlength>%i"
+                              "</getcontentlength><creationdate>%i-01-01T00:00:00Z</creationdate>"
+                              "</prop></propstat></response>",
+                              name, size, year);
+    file_user user;
+    user.partner = dav->create_directory(user, 0, "DIRECTORY", false);
+    constexpr const char* sorted[] = {"abcd", "abcd", "bcda", "bcda",
+                                      "dcba", "bacd", "acdb", "abcd"};
+    for (uint32_t order = 0; order < std::size(sorted); ++order) {
+        user.tell(file_event_opendir{"http://a.example:81/", order});
+        serve(answer(folder));
+        played.reset();
+        user.tell(file_event_readdir{});
+        serve(answer(listing));
+        played.reset();
+        std::string names;
+        while (const text& name = user.last<file_event_readdir_result>().name) {
+            names += name.view();
+            user.tell(file_event_readdir{});
+        }
+        EXPECT_EQ(names, sorted[order]) << order;
+        user.tell(file_event_closedir{});
+    }
+}
+
 TEST_F(http_client, takes_its_part_where_a_server_knows_no_ranges) {
     const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
     const std::string whole = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345";

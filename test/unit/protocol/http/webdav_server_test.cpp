@@ -96,6 +96,32 @@ TEST_F(webdav_server, answers_each_method) {
         "</DAV:resourcetype></DAV:prop></DAV:propstat></DAV:response></DAV:multistatus>");
 }
 
+TEST_F(webdav_server, reaches_the_drive_of_another_server_by_its_address) {
+    const auto far = memory_files::start("WEBDAV0");
+    const std::string root = "http://192.0.2.1/webdav";
+    far->folders = {root};
+    far->files = {{root + "/a", "far away"}};
+    EXPECT_EQ(body_of(ask(request("GET /DRIVE/webdav0/a"))), "far away");
+    EXPECT_EQ(status_of(ask(request("COPY /DRIVE/WEBDAV0/a",
+                                    anna + "Destination: http://box.example/DRIVE/WEBDAV0/b\r\n"))),
+              201);
+    EXPECT_EQ(far->files[root + "/b"], "far away");
+    EXPECT_TRUE(str::contains(ask(request("GET /DRIVE/WEBDAV0")), "\"/DRIVE/WEBDAV0/b\">b</a>"));
+    peer.reset();
+    run_for(300);
+    EXPECT_EQ(far->handle_count(), 0u);
+}
+
+TEST_F(webdav_server, asks_for_folders_in_the_order_of_the_device) {
+    dav("GET", "/d");
+    EXPECT_EQ(drive->order, 0u);
+    vars.create_text("WEBDAV", "SORT-ORDER", -1, "5");
+    dav("GET", "/d");
+    EXPECT_EQ(drive->order, 5u);
+    dav("PROPFIND", "/d", "Depth: 1\r\n");
+    EXPECT_EQ(drive->order, 5u);
+}
+
 TEST_F(webdav_server, opens_public_paths_as_far_as_they_say) {
     http_public_paths paths;
     paths.read("/DRIVE/pub,r:%2FDRIVE%2Fup/,w");

@@ -70,6 +70,7 @@ private:
     }
 
     void on_opendir(file_event_opendir& e) {
+        drive_.order = e.order;
         const std::string folder = drive_.path_of(e.name);
         if (!drive_.folders.contains(folder))
             return send_bound(file_event_opendir_result{file_result::not_found});

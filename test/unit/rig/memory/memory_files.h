@@ -27,6 +27,7 @@ public:
     size_t largest_file = SIZE_MAX;    // a write beyond it is out of space
     uint32_t ticks_to_write = 0;       // each piece
     std::vector<std::string> asked;    // every path that was named to it
+    uint32_t order = 0;                // in which the last folder was asked for; it keeps its own
 
     size_t handle_count() const { return handles_.size(); }
     void eject(); // what is open closes of itself
