@@ -1,5 +1,6 @@
 // What the relay does for calls beyond connecting them: transfer, diversion, completion, ENUM, and
 // media that pass through it.
+#include "common/media/rtpch.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/inet/dns_record.h"
 #include "common/relay/media/media_relay.h"
@@ -46,6 +47,35 @@ struct isdn_port : fake_signaling {
 module_of<recording_module<isdn_port>> isdn_port_kind("test_isdn_port");
 module_of<recording_module<event_recorder<dns_provider>>> asked_dns_kind("test_asked_dns");
 
+struct video_port final : event_recorder<> {
+    video_port(const char* name, uint16_t number) : event_recorder(name), number(number) {}
+    const uint16_t number;
+
+private:
+    void serial_event(serial*, event& e) override {
+        if (e.is<channel_event_rtpch_start>())
+            send_bound(channel_event_rtpch_started{number});
+        else if (e.is<channel_event_rtpch_stop>())
+            send_bound(channel_event_rtpch_stopped{});
+        events.push_back(std::move(e));
+    }
+};
+struct video_ports : rtpch_if {
+    using rtpch_if::rtpch_if;
+    serial* create_rtp(serial& user, context_t context, const char* name, bool) override {
+        const auto number = static_cast<uint16_t>(6000 + 2 * open.size());
+        open.push_back(std::make_unique<video_port>(name, number));
+        open.back()->bind(user, context);
+        return open.back().get();
+    }
+    void serial_event(serial*, event& e) override {
+        if (const auto* close = e.as<serial_event_close>())
+            std::erase_if(open, [&](const auto& each) { return each.get() == close->closing; });
+    }
+    std::vector<std::unique_ptr<video_port>> open;
+};
+module_of<recording_module<video_ports>> video_ports_kind("test_video_ports");
+
 // The first digit chooses: 1 to 3 a gateway, 4 the port, 5 ENUM and then GW3.
 struct services_rig : relay_surroundings {
     explicit services_rig(const char* flags = "", const char* options_of_sources = "")
@@ -56,12 +86,12 @@ struct services_rig : relay_surroundings {
                  lib_string("route RT0 /from GW1 GW2 GW3 BRI1 /to GW1 1->1 /to GW2 2->2,,,,GW2,%s "
                             "/to GW3 3->3 /to BRI1 4->4,,,,BRI1,%s /to GW4 5->5 /to GW3 5->9",
                             flags, flags)},
-                {.dns = "DNS"}) {}
+                {.dns = "DNS", .video = "VIDEO"}) {}
     ~services_rig() {
         hang_up_all();
         for (const char* kind : {"relay_entity", "relay_media_relay", "relay_moh_relay"})
             EXPECT_TRUE(mem_client_count_is(kind, 0)) << kind;
-        EXPECT_TRUE(driver.open.empty());
+        EXPECT_TRUE(driver.open.empty() && video->open.empty());
     }
 
     void hang_up_all() {
@@ -90,6 +120,7 @@ struct services_rig : relay_surroundings {
     std::unique_ptr<isdn_port> port = start_module<isdn_port>("test_isdn_port", "BRI1");
     std::unique_ptr<event_recorder<dns_provider>> dns =
         start_module<event_recorder<dns_provider>>("test_asked_dns", "DNS");
+    std::unique_ptr<video_ports> video = start_module<video_ports>("test_video_ports", "VIDEO");
     started_relay relay;
 };
 
@@ -480,6 +511,39 @@ TEST(relay_media, a_media_relay_needs_both_of_its_channels) {
     EXPECT_EQ(rig.driver.open.size(), 2);
 }
 
+TEST(relay_media, video_passes_through_two_ports_of_the_relay) {
+    services_rig rig("", "/media-relay /video-relay");
+    const auto with_video = [](channels_command command, uint16_t port, uint16_t type) {
+        call_media media = app_media(command);
+        channels record = channels::decode(media.channels);
+        record.add_coder(
+            {.coder = coder::h264, .addr = ip_addr::v4(10, 0, 0, 2), .port = port, .pt = type});
+        media.channels = record.encode();
+        return media;
+    };
+    const auto video_in = [](const call_media& media) {
+        const coder_entry entry = *channels::decode(media.channels).find_coder(coder::h264);
+        return lib_string("%a:%u %u", entry.addr, entry.port, entry.pt);
+    };
+    sig_event_setup setup = rig.relay.setup_to("20");
+    setup.media = with_video(channels_command::proposal, 7000, 97);
+    const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
+    const fake_call_ptr out = rig.line("GW2").take_call();
+    ASSERT_TRUE(out);
+    EXPECT_EQ(video_in(out->setup().media), ":::6002 97");
+    out->say(sig_event_conn{.media = with_video(channels_command::select, 8000, 98)});
+    EXPECT_EQ(video_in(in->last<sig_event_conn>().media), ":::6000 98");
+
+    const auto sends_to = [&](size_t port) {
+        const media_config& told =
+            rig.video->open.at(port)->last<channel_event_media_config>().config;
+        return lib_string("%a:%u,%u %u<%u", told.addr, told.rtp_port, told.rtcp_port,
+                          told.xmit_type, told.recv_type);
+    };
+    EXPECT_EQ(sends_to(0), "10.0.0.2:7000,7001 97<98");
+    EXPECT_EQ(sends_to(1), "10.0.0.2:8000,8001 98<97");
+}
+
 TEST(relay_media, one_call_to_the_music_feeds_all_held_calls_until_the_last_has_gone) {
     services_rig rig("", "/moh");
     const fake_call_ptr first = rig.dial("BRI1", "40"), early = rig.dial("BRI1", "40");
@@ -567,7 +631,8 @@ private:
                 .context = asked.as<dns_event_query>()->context});
     }
 
-    services_rig rig_{pick({"", "i"}), pick({"", "/media-relay", "/moh"})};
+    services_rig rig_{pick({"", "i"}),
+                      pick({"", "/media-relay", "/media-relay /video-relay", "/moh"})};
     const fake_call_ptr first_listener_ = rig_.port->open_calls().at(0);
 };
 

@@ -8,9 +8,9 @@ started_relay::started_relay(std::vector<std::string> lines, start how)
     : serial("STORE"), stack_(start_module<fake_stack>("test_fake_stack", how.name + "-VOIP")),
       log_(start_module<event_recorder<>>("test_recording_log", how.name + "-LOG")),
       records_(start_module<event_recorder<>>("test_recording_log", how.name + "-CDR")),
-      start_line_(lib_string("0 %s 0 %s-LOG %s-CDR - %s - %s",
+      start_line_(lib_string("0 %s 0 %s-LOG %s-CDR - %s %s %s",
                              how.voip.empty() ? how.name + "-VOIP" : how.voip, how.name, how.name,
-                             how.dns, how.options)),
+                             how.dns, how.video, how.options)),
       lines_(std::move(lines)), module_(start_module<modular>("relay", how.name, start_line_)) {
     read_lines();
     serial_queue_run();

@@ -19,8 +19,9 @@ class started_relay : private serial {
 public:
     struct start {
         std::string options = {};
-        std::string voip = {}; // in place of its own stack
-        std::string dns = "-"; // the provider for ENUM
+        std::string voip = {};   // in place of its own stack
+        std::string dns = "-";   // the provider for ENUM
+        std::string video = "-"; // that of the RTP ports for video
         std::string name = "R0";
     };
     started_relay(std::vector<std::string> lines, start how);
