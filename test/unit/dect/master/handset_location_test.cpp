@@ -1,4 +1,5 @@
 #include "common/dect/master/handsets/dectmaster_ep.h"
+#include "test/os/identity.h"
 #include "test/unit/dect/master/dect_call_rig.h"
 
 #include <gtest/gtest.h>
@@ -41,6 +42,16 @@ handset_location located(location_step step) {
     return {.step = step, .ipei = roaming_handset, .language = 1, .char_coding = 2};
 }
 
+// The PBX by SIP. It keeps how the master has announced its handset last.
+struct announcing_stack : dect_stack {
+    using dect_stack::dect_stack;
+    void set_user_agent(signaling&, const char* product) override {
+        announced = product ? product : "the device";
+    }
+    std::string announced;
+};
+module_of<recording_module<announcing_stack>> announcing_stack_kind("test_announcing_stack");
+
 struct watched_endpoint final : dectmaster_ep_monitor {
     std::string heard;
     void endpoint_changed(dectmaster_ep* replacement) override {
@@ -70,6 +81,26 @@ TEST(handset_locations, a_handset_is_found_and_registers_from_its_radio) {
     EXPECT_EQ(rig.pbx_side().heard(), "RAS_STOP");
     EXPECT_EQ(rig.places(), "");
     EXPECT_EQ(rig.master().language_of(rig.endpoint()), 0) << "that of the system";
+}
+
+TEST(handset_locations, some_devices_announce_the_handset_in_place_of_themselves) {
+    const struct {
+        const char *manufacturer, *options, *announced;
+    } cases[] = {{"Surmo", "/prot SIP", "Handy 5 / 1.2"},
+                 {"Surmo", "/prot SIP /ipdect-user-agent", "the device"},
+                 {"MANUFACTURER", "/prot SIP", ""}};
+    for (const auto& [manufacturer, options, announced] : cases) {
+        const char* const before = std::exchange(the_device.manufacturer, manufacturer);
+        const auto sip = start_module<announcing_stack>("test_announcing_stack", "SIP");
+        dect_master_rig rig(lib_string("/mode ACTIVE %s", options));
+        rig.add_handset("anna", "10", roaming_handset);
+        rig.add_radio("ZB11-01").say(handset_location{.step = location_step::registration,
+                                                      .ipei = roaming_handset,
+                                                      .product_id = "Handy 5",
+                                                      .sw_version = "1.2"});
+        EXPECT_EQ(sip->announced, announced) << manufacturer << options;
+        the_device.manufacturer = before;
+    }
 }
 
 TEST(handset_locations, a_handset_moves_when_its_old_radio_lets_it_go) {

@@ -216,6 +216,7 @@ TEST(trunk_table, the_password_of_a_trunk_protects_the_media_of_all_handsets) {
     const std::string trunks = "/trunks 192.0.2.31,0,0,1,,2";
     trunk_rig rig(trunks);
     const auto protects = [&] { return rig.pbx().media_passwords[&rig.at(one)]; };
+    EXPECT_TRUE(rig.at(one).config.options & voip_option::h235_srtp);
     EXPECT_EQ(protects(), "");
     store_trunk_password(2, "secret");
     rig.update("/mode ACTIVE /prot PLENVAR " + trunks);
