@@ -199,6 +199,46 @@ TEST_F(h323_trunk, early_media_may_be_the_first_answer) {
     EXPECT_TRUE(str::contains(caller.heard(), "SIG_CONN"));
 }
 
+TEST_F(h323_trunk, h245_takes_the_way_that_the_options_of_the_call_leave) {
+    using namespace call_option;
+    constexpr uint32_t slow = h245_tunneling | no_efc, fast = h245_tunneling | faststart;
+    const struct {
+        uint32_t options;
+        bool symmetric, refused; // what the SETUP asks for, and what the CONNECT says of fast start
+        size_t carried;          // H.245 messages in the CONNECT
+        bool connects;           // for H.245 alone
+    } cases[] = {
+        {slow, false, true, 2, false},
+        {slow | h245_apart, false, true, 0, false},
+        {slow | h245_after_conn, false, false, 2, false},
+        {fast, true, false, 0, false},
+        {fast | h245_after_conn, false, false, 0, false},
+        {0, false, true, 0, true},
+        {h245_after_conn, false, false, 0, false},
+    };
+    bool connects = false;
+    const auto watch = net.watch_streams;
+    net.watch_streams = [&](const memory_datagram& sent) {
+        if (sent.from.port == 1720 || sent.to.port == 1720)
+            watch(sent);
+        else
+            connects = true;
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.options);
+        from.call_options = to.call_options = c.options;
+        connects = false;
+        from.dial({.media = app_media(channels_command::proposal)});
+        to.accept().tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
+        const h323_media_message answer = last_element(q931_type::connect).media;
+        EXPECT_EQ(last_element(q931_type::setup).media.symmetric_operation, c.symmetric);
+        EXPECT_EQ(answer.fast_connect_refused, c.refused);
+        EXPECT_EQ(answer.h245.size(), c.carried);
+        EXPECT_EQ(connects, c.connects);
+    }
+    net.watch_streams = watch;
+}
+
 // ---- Offers
 
 TEST_F(h323_trunk, the_first_listener_that_names_a_taker_has_the_call) {
