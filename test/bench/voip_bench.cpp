@@ -3,6 +3,7 @@
 #include "common/voip/signaling.h"
 #include "test/bench/ratio.h"
 #include "test/unit/no_script.h"
+#include "test/unit/rig/call_layer.h"
 
 using namespace tarv_os;
 
