@@ -175,8 +175,9 @@ public:
     bool child(const char* name, std::optional<Part>& part) {
         if (!to_)
             part.reset();
-        return child(name, part.has_value(),
-                     [&](record_io& io) { return layout(io, part ? *part : part.emplace()); });
+        return child(name, part.has_value(), [&](record_io& io) {
+            return layout(io, part ? *part : part.emplace(Part{}));
+        });
     }
     template <class Part>
     bool child(const char* name, Part& part) { // always written
