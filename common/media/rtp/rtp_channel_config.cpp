@@ -18,7 +18,7 @@ void rtp_channel::ice_initialized(media_transport own) {
 void rtp_channel::local_config(const srtp_key&, const candidate_section& audio,
                                const candidate_section& t38) {
     ice_.abort_connect();
-    security_.abort_connect();
+    security_.abort_handshake();
     ice_.update(audio, t38);
     dtmf_.finish();
     t38_.stop_timers();
@@ -48,7 +48,7 @@ void rtp_channel::media_config(const struct media_config& remote) {
     if (carries_fax())
         rtcp_.start_fax();
     ice_.abort_connect();
-    security_.abort_connect();
+    security_.abort_handshake();
     if (!has_keys)
         return;
 
@@ -93,10 +93,11 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
     else
         sockets_.receive_rtp(local);
     if (!peer_fingerprint.empty() && security_.has_dtls())
-        security_.connect(!begins_handshake_.value_or(!controlling), peer_fingerprint,
-                          {local, peer_.ports()});
-    else
-        start_media();
+        return security_.connect(!begins_handshake_.value_or(!controlling), peer_fingerprint,
+                                 {local, peer_.ports()});
+    if (type_ != media_type::none) // else a negotiation is under way
+        security_.abort_connect();
+    start_media();
 }
 
 void rtp_channel::start_media() {

@@ -119,17 +119,19 @@ rtp_security::association* rtp_security::find(byte_view peer_fingerprint, const 
 }
 
 void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const path& over) {
+    const bool same_peer = std::ranges::equal(peer_fingerprint_, peer_fingerprint);
     if (const association* known = find(peer_fingerprint, over)) {
+        if (!same_peer || path_ != over)
+            abort_connect(); // which was with another one
         keys_ = known->keys;
         make_sessions();
-        user_.keys_agreed();
+        return user_.keys_agreed();
     }
     // A resumed handshake checks no certificate: the former peer could take the new one's place.
-    if (!std::ranges::equal(peer_fingerprint_, peer_fingerprint))
+    if (!same_peer)
         forget_session();
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
-    agreed_ = {};
     const tls_role role = controlling ? tls_role::server : tls_role::client;
     rtp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint);
     rtcp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint, dtls::start::paused);
@@ -141,13 +143,13 @@ void rtp_security::connected(context_t id) {
 }
 
 void rtp_security::connection_closed(context_t, dtls_error) {
-    if (is_complete(agreed_)) // else only a handshake has failed
-        forget_association();
-}
-
-void rtp_security::forget_association() {
     std::erase_if(associations_,
                   [&](const association& a) { return a.is(peer_fingerprint_, path_); });
+}
+
+void rtp_security::abort_handshake() {
+    if (!find(peer_fingerprint_, path_))
+        abort_connect();
 }
 
 void rtp_security::abort_connect() {
@@ -178,25 +180,17 @@ void rtp_security::recv_application_data(context_t, packet data) {
     user_.dtls_deliver(std::move(data));
 }
 
-bool rtp_security::is_complete(const key_pairs& keys) {
-    return std::ranges::all_of(keys, [](const key_pair& k) { return k.own.suite && k.peer.suite; });
-}
-
 void rtp_security::use_srtp_result(context_t id, const srtp_key* own, const srtp_key* peer) {
     if (!own || !peer || !own->suite || !peer->suite) {
-        if (find(peer_fingerprint_, path_)) // the peer has no need of others
-            return;
         watch("_DTLS_SRTP_FAILED");
         release_budget();
         return user_.config_failed(media_failure::no_keys);
     }
-    agreed_[id == rtcp_engine] = {*own, *peer};
-    if (!is_complete(agreed_))
+    keys_[id == rtcp_engine] = {*own, *peer};
+    if (!std::ranges::all_of(keys_, [](const key_pair& k) { return k.own.suite && k.peer.suite; }))
         return;
     watch("_DTLS_SRTP");
-    keys_ = agreed_;
     make_sessions();
-    forget_association();
     if (associations_.size() == most_peers)
         associations_.erase(associations_.begin());
     associations_.push_back({peer_fingerprint_, path_, keys_});

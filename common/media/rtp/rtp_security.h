@@ -45,9 +45,9 @@ public:
         friend bool operator==(const path&, const path&) = default;
     };
     // keys_agreed() follows, or a failure. With a certificate and on a path that have had their
-    // handshake, the keys from there go on at once. Some peers keep to them (RFC 5763, section
-    // 6.6); others begin anew, and then keys_agreed() follows again.
+    // handshake, the keys from there go on (RFC 5763, section 6.6).
     void connect(bool controlling, byte_view peer_fingerprint, const path& over = {});
+    void abort_handshake(); // but not an association that is complete
     void abort_connect();
     bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't DTLS
     void send_application_data(packet data);
@@ -87,8 +87,6 @@ private:
 
     engine& engine_of(context_t id);
     association* find(byte_view peer_fingerprint, const path& over); // null for none
-    void forget_association();                                       // with the last peer
-    static bool is_complete(const key_pairs& keys);
     void make_sessions();
     std::shared_ptr<srtp_session> session_for(const std::array<srtp_key, 2>& of_peer);
     void release_budget();
@@ -118,8 +116,7 @@ private:
     certificate_manager* const certificates_;
     const serial_ref rsa_;
 
-    key_pairs keys_;   // in use
-    key_pairs agreed_; // in the last handshakes
+    key_pairs keys_;
     std::unique_ptr<srtp_session> sending_;
     std::shared_ptr<srtp_session> receiving_;
     std::vector<heard_stream> heard_;

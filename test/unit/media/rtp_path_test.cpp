@@ -200,8 +200,8 @@ TEST(rtp_channel, a_former_peer_cannot_resume_in_the_place_of_a_new_one) {
     }
 }
 
-// A peer may go on with its association, and with the count of its packets.
-TEST(rtp_channel, a_new_negotiation_with_the_same_peer_needs_no_new_keys) {
+// A peer that has its association goes on with it, and with the count of its packets.
+TEST(rtp_channel, a_new_negotiation_with_the_same_peer_needs_no_new_handshake) {
     constexpr char handshake = 22;
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
@@ -216,20 +216,19 @@ TEST(rtp_channel, a_new_negotiation_with_the_same_peer_needs_no_new_keys) {
         bob.say(".");
     anna.take_sound();
 
+    rig.wire.clear();
     anna.bearer().media_config({});
     anna.bearer().media_config(to_bob);
-    for (const uint32_t later : {0, 60 * 50}) { // when her handshake has timed out
-        run_for(later);
-        anna.say("Hello Bob");
-        bob.say("Hello Anna");
-        EXPECT_EQ(bob.take_sound(), "Hello Bob");
-        EXPECT_EQ(anna.take_sound(), "Hello Anna");
-    }
-    EXPECT_FALSE(str::contains(anna.heard(), "FAILED"));
+    anna.say("Hello Bob");
+    bob.say("Hello Anna");
+    EXPECT_EQ(bob.take_sound(), "Hello Bob");
+    EXPECT_EQ(anna.take_sound(), "Hello Anna");
+    for (const memory_datagram& d : rig.wire)
+        EXPECT_NE(d.data.str()[0], handshake);
 
-    ++to_bob.rtp_port; // another path does
+    ++to_bob.rtp_port; // another path needs another one
     anna.bearer().media_config(to_bob);
-    anna.say("too early");
+    serial_queue_run();
     EXPECT_EQ(rig.wire.back().data.str()[0], handshake);
 }
 
@@ -249,42 +248,6 @@ TEST(rtp_channel, a_peer_on_hold_keeps_the_count_of_his_packets) {
     anna.bearer().media_config(to_bob);
     bob.say("Hello Anna");
     EXPECT_EQ(anna.take_sound(), "Hello Anna");
-}
-
-// As after a call that was parked, or when the peer makes new keys for each negotiation.
-TEST(rtp_channel, a_peer_that_begins_anew_in_the_same_place_gets_new_keys) {
-    for (const bool controls : {false, true}) {
-        SCOPED_TRACE(controls);
-        two_channels rig({.flags = channels::no_ice});
-        media_party &anna = *rig.anna, &bob = *rig.bob;
-        media_party again;
-        again.open({.flags = channels::no_ice, .addr = bob_addr});
-        media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
-        to_bob.peer_ice = bob.own.audio;
-        to_anna.peer_ice = anna.own.audio;
-        to_bob.ice_controlling = controls;
-        to_anna.ice_controlling = !controls;
-        anna.bearer().media_config(to_bob);
-        bob.bearer().media_config(to_anna);
-        run_for(50);
-
-        const auto distance = static_cast<uint16_t>(again.own.rtp_port - bob.own.rtp_port);
-        rig.net.fate = [distance](memory_datagram& d) {
-            if (d.to.addr == bob_addr)
-                d.to.port += distance;
-            if (d.from.addr == bob_addr)
-                d.from.port -= distance;
-            return datagram_fate::arrives;
-        };
-        anna.bearer().media_config({});
-        anna.bearer().media_config(to_bob);
-        again.bearer().media_config(to_anna);
-        run_for(100);
-        anna.say("Hello Bob");
-        again.say("Hello Anna");
-        EXPECT_EQ(again.take_sound(), "Hello Bob");
-        EXPECT_EQ(anna.take_sound(), "Hello Anna");
-    }
 }
 
 TEST(rtp_channel, changes_to_the_family_that_the_peer_has_and_back) {
