@@ -13,9 +13,8 @@
 //     call/          what one handset does at this radio: all its calls, keys, tones and texts
 //     handsets/      the copy of the system's handsets, and their news between air side and master
 //     registration/  the registrations at masters, and how a new radio finds one
-//     .              the module, its form and commands; what it tells of itself, and where each
-//     call
-//                    and each message of a master goes
+//     .              the module, its form and commands; what it tells of itself; the way of each
+//                    call and of each message of a master
 //
 // The radio owns its calls, and a call its legs. A leg sees its call by air_leg_owner or
 // master_leg_owner, and the call its legs by air_leg and radio_master_leg: neither knows the

@@ -115,6 +115,18 @@ struct services_rig : relay_surroundings {
         out->heard();
         return {in, out};
     }
+    // An ISDN phone holds a party, and talks with another.
+    struct two_calls {
+        fake_call_ptr held, first, active, second;
+    };
+    two_calls hold_and_connect(const char* to, const char* number) {
+        const auto [held, first] = connect("BRI1", "GW2", "20");
+        const auto [active, second] = connect("BRI1", to, number);
+        held->say(sig_event_hold{});
+        for (const fake_call_ptr& leg : {held, active})
+            leg->say(sig_event_cei{.reference = 7});
+        return {held, first, active, second};
+    }
 
     fake_forwarder driver;
     std::unique_ptr<isdn_port> port = start_module<isdn_port>("test_isdn_port", "BRI1");
@@ -209,11 +221,7 @@ TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
     for (const auto& [line, number] : {std::pair{"GW3", "31"}, {"BRI1", "40"}}) {
         services_rig rig("i");
         rig.connect("BRI1", "GW3", "30"); // a neighbour's
-        const auto [held, first] = rig.connect("BRI1", "GW2", "20");
-        const auto [active, second] = rig.connect("BRI1", line, number);
-        for (const fake_call_ptr& leg : {held, active})
-            leg->say(sig_event_cei{.reference = 7});
-        held->say(sig_event_hold{});
+        const auto [held, first, active, second] = rig.hold_and_connect(line, number);
         held->say_facility(fty_event_q950_ect_execute{});
         EXPECT_TRUE(first->joined_anew_with(*second)) << line;
         EXPECT_EQ(first->heard(),
@@ -239,11 +247,7 @@ TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
 
 TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
     services_rig rig;
-    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
-    const auto [active, second] = rig.connect("BRI1", "GW3", "30");
-    held->say(sig_event_hold{});
-    for (const fake_call_ptr& leg : {held, active})
-        leg->say(sig_event_cei{.reference = 7});
+    const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
     for (const fake_call_ptr& leg : {active, held}) {
         leg->slow = true;
         leg->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
@@ -256,11 +260,7 @@ TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
 
 TEST(relay_transfer, who_waits_for_a_held_party_is_let_go_when_that_has_left) {
     services_rig rig;
-    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
-    const auto [active, second] = rig.connect("BRI1", "GW3", "30");
-    held->say(sig_event_hold{});
-    for (const fake_call_ptr& leg : {held, active})
-        leg->say(sig_event_cei{.reference = 7});
+    const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
     active->slow = true;
     active->say(sig_event_rel{.transfer = true});
     EXPECT_FALSE(second->is_over());
@@ -270,11 +270,7 @@ TEST(relay_transfer, who_waits_for_a_held_party_is_let_go_when_that_has_left) {
 
 TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_refuses_to) {
     services_rig rig;
-    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
-    const auto [active, second] = rig.connect("BRI1", "GW2", "21");
-    held->say(sig_event_hold{});
-    for (const fake_call_ptr& leg : {held, active})
-        leg->say(sig_event_cei{.reference = 7});
+    const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
     for (const fake_call_ptr& leg : {active, held}) {
         leg->slow = true;
         leg->say(sig_event_rel{.transfer = true});
