@@ -98,6 +98,13 @@ void h323_ras_client::send(uint16_t number, const ras_body& body) {
     out.send(place.path, out.encode(number, body, credentials()));
 }
 
+// Only who has shown the password gets something signed with it: others could try words on that.
+void h323_ras_client::refuse(uint16_t number, const client_refusal& why) {
+    ras_sockets& out = gatekeeper_.sockets();
+    out.send(place.path, out.encode(number, why.message(),
+                                    login_.has_password ? credentials() : h235_credentials()));
+}
+
 // To a multicast it answers from the port of the discovery.
 void h323_ras_client::confirm_discovery(uint16_t number) {
     ras_sockets& out = gatekeeper_.sockets();

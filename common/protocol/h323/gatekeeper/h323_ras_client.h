@@ -3,6 +3,7 @@
 
 #include "common/lib/list.h"
 #include "common/protocol/h323/gatekeeper/client_place.h"
+#include "common/protocol/h323/gatekeeper/client_refusal.h"
 #include "common/protocol/h323/gatekeeper/client_vendor_data.h"
 #include "common/protocol/h323/gatekeeper/client_watch.h"
 #include "common/protocol/h323/h225/vendor_block.h"
@@ -84,6 +85,7 @@ public:
 
     // ---- Messages
 
+    void refuse(uint16_t number, const client_refusal& why); // its registration
     void send(uint16_t number, const ras_body& body);
     void confirm_discovery(uint16_t number);
     void confirm_registration(uint16_t number);

@@ -157,7 +157,8 @@ void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, co
         const client_refusal refusal{.reason = feature_missing
                                                    ? ras::registration_reject::feature_not_supported
                                                    : ras::registration_reject::security_denial};
-        client.send(in.message.number, refusal.message());
+        client.identified(proved && !login.password.empty(), false);
+        client.refuse(in.message.number, refusal);
         return release(client);
     }
 
