@@ -4,7 +4,7 @@
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/channel/channel_call.h"
 #include "common/protocol/h323/h245/h245_message.h"
-#include "common/protocol/h323/unread_messages.h"
+#include "common/protocol/inet/unread_messages.h"
 
 namespace tarv_os {
 

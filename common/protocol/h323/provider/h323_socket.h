@@ -5,8 +5,8 @@
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/h323_forward.h"
 #include "common/protocol/h323/transport_address.h"
-#include "common/protocol/h323/unread_messages.h"
 #include "common/protocol/inet/socket.h"
+#include "common/protocol/inet/unread_messages.h"
 
 #include <map>
 

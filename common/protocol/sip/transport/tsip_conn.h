@@ -5,6 +5,7 @@
 #include "common/lib/list.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/inet/socket.h"
+#include "common/protocol/inet/unread_messages.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 #include "common/protocol/sip/transport/sip_stream.h"
 
@@ -44,6 +45,9 @@ public:
     certificate_names peer;                 // until it is connected: the host
     uint32_t last_activity = 0;             // uptime; 0 is never idle
     sip_transport_error error = sip_no_transport_error;
+    int silent_rounds = 0;   // of supervision, since something came
+    bool has_spoken = false; // a whole message has come
+    unread_messages unread;
 
 private:
     friend class tsip_conn_table;

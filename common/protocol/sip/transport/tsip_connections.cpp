@@ -36,7 +36,8 @@ tsip_conn* tsip_connections::find(context_t socket_context, const serial* sender
 
 bool tsip_connections::take(event& e, tsip_conn& connection) {
     return dispatch<&tsip_connections::on_accept_complete, &tsip_connections::on_connect_complete,
-                    &tsip_connections::on_recv_result>(*this, e, connection);
+                    &tsip_connections::on_recv_result, &tsip_connections::on_send_result>(
+        *this, e, connection);
 }
 
 // ---- Beginning
@@ -126,7 +127,7 @@ void tsip_connections::begin_traffic(tsip_conn& connection) {
         return;
     connection.state = conn_state::connected;
     for (auto& waiting : std::exchange(connection.send_queue, {}))
-        transport_.send(*connection.stream_socket, socket_event_send{std::move(waiting.data)});
+        write(connection, std::move(waiting.data));
     ask_for_data(connection);
 }
 
@@ -139,10 +140,13 @@ void tsip_connections::ask_for_data(tsip_conn& connection) {
 }
 
 void tsip_connections::on_recv_result(socket_event_recv_result& e, tsip_conn& connection) {
+    if (connection.unread.are_too_many())
+        return abort(connection);
     if (e.data) {
         transport_.note("sip_transport::serial_event(SOCKET_RECV_RESULT) %u bytes ...",
                         e.data.length());
         recv_stream(connection, std::move(e.data));
+        connection.silent_rounds = 0;
         connection.last_activity = kernel::get_uptime();
     }
     if (e.result == socket_event_recv_result::closed)
@@ -160,14 +164,24 @@ void tsip_connections::recv_stream(tsip_conn& connection, packet data) {
                               .cert_name = connection.peer.common_name};
     connection.received.put(std::move(data));
     while (auto piece = connection.received.next(transport_.note)) {
+        connection.has_spoken = true;
         if (piece->message)
             transport_.recv_sip_msg(std::move(piece->message), arrival);
         else if (packet answer = sip_too_large_answer(piece->too_large))
-            transport_.send(stream, socket_event_send{std::move(answer)});
+            write(connection, std::move(answer));
     }
 }
 
 // ---- Sending
+
+void tsip_connections::write(tsip_conn& connection, packet data) {
+    connection.unread.sent();
+    transport_.send(*connection.stream_socket, socket_event_send{std::move(data)});
+}
+
+void tsip_connections::on_send_result(socket_event_send_result&, tsip_conn& connection) {
+    connection.unread.has_room();
+}
 
 bool tsip_connections::is_up(tsip_conn_ref ref) const {
     const tsip_conn* found = table_.find(ref);
@@ -215,7 +229,7 @@ void tsip_connections::xmit(const SIPMessage& message, packet data, const sip_de
     const auto& [addr, port] = connection.remote;
     if (connection.state == conn_state::connected && connection.stream_socket) {
         transport_.note("sip_transport::xmit() Sending %s message to %#a:%u ...", kind, addr, port);
-        transport_.send(*connection.stream_socket, socket_event_send{std::move(data)});
+        write(connection, std::move(data));
     } else {
         transport_.note("sip_transport::xmit() Enqueue %s message for %#a:%u ...", kind, addr,
                         port);
@@ -275,6 +289,12 @@ void tsip_connections::give_up(tsip_conn& connection) {
 void tsip_connections::shut_down(tsip_conn& connection) {
     if (std::exchange(connection.state, conn_state::shutting_down) != conn_state::shutting_down)
         transport_.send(*connection.stream_socket, socket_event_shutdown{});
+}
+
+// Who reads nothing or says nothing may not answer the end, either.
+void tsip_connections::abort(tsip_conn& connection) {
+    if (std::exchange(connection.state, conn_state::shutting_down) != conn_state::shutting_down)
+        transport_.send(*connection.stream_socket, socket_event_shutdown{.abort = true});
 }
 
 // Afterwards every connection that is left waits for its socket to end.
@@ -344,6 +364,14 @@ void tsip_connections::supervise() {
         } else {
             on_closed(*connection); // given up while it was closed
         }
+    }
+    // Who has said nothing, or only the beginning of a message, would keep its room for ever.
+    constexpr int patience = 6; // half a minute
+    for (const tsip_conn_ref ref : table_.all(tsip_direction::incoming)) {
+        tsip_conn* connection = self.get() ? table_.find(ref) : nullptr;
+        if (connection && connection->stream_socket && ++connection->silent_rounds > patience &&
+            (!connection->has_spoken || connection->received.buffered()))
+            abort(*connection);
     }
 }
 

@@ -46,12 +46,15 @@ private:
     void on_accept_complete(socket_event_accept_complete& e, tsip_conn& connection);
     void on_connect_complete(socket_event_connect_complete& e, tsip_conn& connection);
     void on_recv_result(socket_event_recv_result& e, tsip_conn& connection);
+    void on_send_result(socket_event_send_result&, tsip_conn& connection);
 
     text tls_name() const;
     socket* create_socket(tsip_conn& connection, const sip_port_socket& of, uint32_t tls_options);
     void connect(tsip_conn& connection);
     void begin_traffic(tsip_conn& connection);
     void ask_for_data(tsip_conn& connection);
+    void write(tsip_conn& connection, packet data);
+    void abort(tsip_conn& connection);
     void recv_stream(tsip_conn& connection, packet data);
     bool certificate_bears(std::string_view host, const certificate_names& names) const;
 
