@@ -114,6 +114,16 @@ void sip_transaction_table::forget(sip_transaction_user& user,
                 transaction.lose_owner();
 }
 
+void sip_transaction_table::forget_refused(size_t limit) {
+    for (auto next = servers_.begin();
+         next != servers_.end() && SIPMessage::allocations().alloc_size > limit;) {
+        sip_transaction& refused = *next;
+        ++next;
+        if (refused.is_final() && &refused.user() == &sip_default_user)
+            refused.end_in(*this);
+    }
+}
+
 void sip_transaction_table::clear() {
     for (const transaction_list* transactions : {&clients_, &servers_})
         while (sip_transaction* transaction = transactions->first())

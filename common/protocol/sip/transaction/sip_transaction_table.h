@@ -28,6 +28,10 @@ public:
     // owner could bring to an end, such as requests without final response, end silently.
     void forget_user(sip_transaction_user& user);
 
+    // While messages hold more memory, refused requests whose owner has gone are kept no longer for
+    // their repeats. Anybody can send them.
+    void forget_refused(size_t limit);
+
     void clear(); // all end silently
 
 private:

@@ -49,6 +49,7 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
 // True while messages hold too much memory. The alarm is one for all transports of the stack.
 bool sip_transport::check_overload() {
     const sip_message_allocations& live = SIPMessage::allocations();
+    transactions_->forget_refused(stack_.overload_limit / 2);
     const bool overloaded = live.alloc_size > stack_.overload_limit;
     if (overloaded == std::exchange(stack_.overloaded, overloaded))
         return overloaded;
