@@ -252,8 +252,11 @@ void packet::put_head(byte_view bytes) {
 void packet::join(packet other) {
     if (!other.record_)
         return;
+    constexpr int largest_crumb = 64; // a buffer of its own would take more room than its bytes
     record& r = made();
     record& o = *other.record_;
+    if (r.last && o.length <= largest_crumb)
+        return put_tail(other.str());
     r.length += std::exchange(o.length, 0);
     if (!o.first)
         return;
