@@ -76,7 +76,9 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
         return;
     if (fax && checked)
         return t38_.receive(std::move(datagram));
-    if (ice_.receive(arrival, datagram) || security_.receive(arrival, datagram))
+    // Handshakes are answered to the peer alone, so nobody else has a part in them.
+    const bool of_peer = checked || peer_.is_expected(arrival.from);
+    if (ice_.receive(arrival, datagram) || (of_peer && security_.receive(arrival, datagram)))
         return;
 
     if (fax) {
