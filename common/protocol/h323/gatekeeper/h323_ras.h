@@ -11,6 +11,8 @@
 #include "common/protocol/h323/gatekeeper/ras_sockets.h"
 #include "common/protocol/h323/gatekeeper/user_questions.h"
 
+#include <deque>
+
 namespace tarv_os {
 
 // Its module owns it from the start of the first user on.
@@ -72,6 +74,7 @@ private:
     std::map<uint64_t, serial_ptr<h323_gk_user>> users_; // by their places: the order of starting
     uint64_t last_place_ = 0;
     user_questions questions_;
+    std::deque<context_t> discoveries_; // the last ones, the oldest first
     client_table clients_{*this};
     endpoint_calls calls_{provider_, clients_};
 };

@@ -52,6 +52,9 @@ static bool certifies_first_name(const text& certified, const packet& aliases) {
 
 // ---- Discovery
 
+// That many endpoints may be about to register. Anybody can ask, and in any name.
+constexpr size_t most_discoveries = 2000;
+
 void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
     if (!in.path.connection && questions_.are_too_many(question::discovery))
         return;
@@ -67,6 +70,13 @@ void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
         path.local = {};
     h323_ras_client& client = clients_.create(path);
     client.begin_discovery(grq.gatekeeper_id, aliases_and_prefixes(grq.aliases, grq.endpoint));
+    discoveries_.push_back(client.place.number);
+    if (discoveries_.size() > most_discoveries) {
+        h323_ras_client* oldest = clients_.find(discoveries_.front());
+        discoveries_.pop_front();
+        if (oldest && oldest->is_discovered())
+            release(*oldest);
+    }
     if (h323_gk_user* user = choose_user(grq.gatekeeper_id))
         return user->offer_discovery(client, in.message.number);
     release(client);
