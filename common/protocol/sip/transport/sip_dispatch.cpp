@@ -85,6 +85,11 @@ static bool can_be_answered(const SIPMessage& request) {
                                [&](sip_header row) { return request.has_header(row); });
 }
 
+// A password signs the method of the first line, so no other may be served (RFC 3261, 8.1.1.5).
+static bool agrees_with_first_line(const sip_new_request& request) {
+    return SIP_Request_Method(request.message).method == request.method;
+}
+
 // Where the sender says it is. A host name stands for the source when the ports agree.
 static sip_socket_addr sent_by(const SIPMessage& request, const sip_socket_addr& source) {
     const SIP_Via via(request);
@@ -127,7 +132,7 @@ void sip_transport::recv_new_request(std::unique_ptr<SIPMessage> message,
                                   .behind_nat = behind_nat,
                                   .multicast = arrival.multicast(),
                                   .cert_name = arrival.cert_name};
-    if (method == sip_method::none)
+    if (method == sip_method::none || !agrees_with_first_line(request))
         return answer_stray_request(request, arrival.connection);
     if (behind_nat)
         note("sip_transport::recv_sip_msg() Probably a client behind NAT: %#a:%u <-> %#a:%u",
@@ -150,6 +155,8 @@ void sip_transport::answer_stray_request(const sip_new_request& request, tsip_co
     };
     if (request.method == sip_method::none || request.method == sip_method::service)
         answer(405);
+    else if (!agrees_with_first_line(request))
+        answer(400);
     else if (request.method != sip_method::options)
         answer(481);
     else if (stack_.transport_settings().answer_all_options)

@@ -147,6 +147,7 @@ TEST(sip_dispatch, answers_what_nobody_owns) {
         {{"INVITE"}, "SIP/2.0 481"},
         {{"SERVICE"}, "SIP/2.0 405"},
         {{"DANCE", "BYE sip:b@h SIP/2.0"}, "SIP/2.0 405"},
+        {{"INVITE", "REGISTER sip:b@h SIP/2.0"}, "SIP/2.0 400"},
         {{"ACK"}, ""},
         {{"OPTIONS"}, ""},
         {{"OPTIONS"}, "SIP/2.0 200", true},
