@@ -64,7 +64,11 @@ bool SIP_URI::read(std::string_view text) {
         read_parameter(parameter);
     for (const std::string_view header : sip_tokens(at_headers.behind, "&"))
         read_header(header);
-    read_address(at_parameters.before);
+    std::string address(at_parameters.before);
+    if (const std::string_view rest = uri_halves(at_parameters.behind, '@').behind;
+        is_sip() && !rest.empty() && !str::contains(address, "@"))
+        address.append("@").append(uri_halves(rest, ';').before); // sip:12;isub=3@host;lr
+    read_address(address);
     if (str::equal_nocase(display_name, "Anonymous")) {
         anonymous = true;
         display_name.clear();
@@ -99,10 +103,6 @@ void SIP_URI::read_address(std::string_view address) {
         const uri_halves halves(address, '@');
         read_user(halves.before);
         read_host(halves.behind);
-    } else if (scheme == sip_scheme::sip && str::contains(phone_context, "@")) {
-        // sip:12;phone-context=site@host, whose first ';' has ended the address
-        read_user(address);
-        read_host(uri_halves(phone_context, '@').behind);
     } else if (scheme != sip_scheme::tel && !is_phone() && phone_context.empty()) {
         read_host(address);
     } else {
