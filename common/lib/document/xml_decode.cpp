@@ -44,7 +44,8 @@ struct xml_io::decoder {
 
 bool xml_io::decode(bool references) {
     reset();
-    decoder run{*this, references, buffer_};
+    // Some clients begin with a byte-order mark.
+    decoder run{*this, references, buffer_ + (strncmp(buffer_, "\xef\xbb\xbf", 3) ? 0 : 3)};
     const bool sound = run.run();
     resume_ = end_ = run.at;
     return sound;

@@ -198,6 +198,7 @@ TEST(xml, decodes_complete_texts) {
          "<a =x ' =y  <b"},
         {"<a x='1'y='2' / z='3'><b/c></></a>", true, "<a =x 1 =z 3 <b/c"},
         {"<a>b<!-- c -->d</a>", true, "<a -b -d"},
+        {"\xef\xbb\xbf<?xml version='1.0'?><a/>", true, "<a"},
         {"<a></b>", false, "<a"},
         {"<a><b></a></b>", false, "<a <b"},
         {"<a>text", false, "<a -text"},
