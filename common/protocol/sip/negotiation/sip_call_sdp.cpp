@@ -386,6 +386,32 @@ static std::string sdp_in_transit(std::string_view description, const sdp::optio
     return whole + turn;
 }
 
+// An answer has a media line for each of the offer's, in their order (RFC 3264, section 6). What
+// has no name here, such as video in VP8 or text, is refused by its own line.
+static std::string with_refused_streams(const std::string& answer, std::string_view offer) {
+    std::vector<std::string_view> offered;
+    while (const auto line = sip_next_line(offer))
+        if (line->starts_with("m="))
+            offered.push_back(*line);
+    std::vector<std::string> parts(1); // the first belongs to the whole session
+    for (std::string_view rest = answer; const auto line = sip_next_line(rest);) {
+        if (line->starts_with("m="))
+            parts.emplace_back();
+        parts.back().append(*line).append("\r\n");
+    }
+    std::string whole = parts.front();
+    size_t next = 1, missing = offered.size() + 1 - std::min(parts.size(), offered.size() + 1);
+    for (std::string_view line : offered) {
+        const std::string_view kind = str::take_word(line), port = str::take_word(line);
+        const bool taken = next < parts.size() && parts[next].starts_with(kind) && port != "0";
+        if (missing && !taken)
+            whole += lib_string("%s 0 %s\r\n", kind, line), --missing;
+        else if (next < parts.size())
+            whole += parts[next++];
+    }
+    return next < parts.size() ? answer : whole;
+}
+
 text sip_call_sdp::write() const {
     const ip_addr origin = call_.route.local_addr();
     call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
@@ -398,7 +424,9 @@ text sip_call_sdp::write() const {
                    sdp::address_type(origin), origin);
     if (!said_.app.sdp.empty() && has_only_nameless_sound(said_.app.record))
         return text(sdp_in_transit(said_.app.sdp, how));
-    return text(sdp::encode(said_.app.record, how));
+    const std::string description = sdp::encode(said_.app.record, how);
+    return text(said_.app.answers() ? with_refused_streams(description, said_.net.sdp.view())
+                                    : description);
 }
 
 void sip_call_sdp::begin_message_session(const sip_socket_addr& local) {

@@ -43,6 +43,10 @@ TEST(sip_media, sdp_becomes_channels_and_their_answer_sdp) {
          "m=audio 4000 RTP/AVP 8;a=sendrecv"},
         {"", "m=video 6002 RTP/AVP 99;a=rtpmap:99 H264/90000;m=audio 6000 RTP/AVP 8", "H264 G711A",
          "G711A", "m=video 0 RTP/AVP 99;m=audio 4000 RTP/AVP 8 13;a=sendrecv"},
+        {"",
+         "m=video 6002 RTP/AVP 99;a=rtpmap:99 VP8/90000;m=audio 6000 RTP/AVP 8;m=text 7 RTP/AVP 98",
+         "UNKNOWN-VIDEO G711A", "G711A",
+         "m=video 0 RTP/AVP 99;m=audio 4000 RTP/AVP 8 13;a=sendrecv;m=text 0 RTP/AVP 98"},
         {"", "m=image 6002 udptl t38;m=audio 6000 RTP/AVP 8", "T38UDP G711A", "T38UDP G711A",
          "m=image 4000 udptl t38;m=audio 0 RTP/AVP 8 13"},
     };
