@@ -144,11 +144,12 @@ void http_head::read_target(std::string_view home) {
 // ---- The other lines
 
 void http_head::read_framing(std::string_view name, std::string_view value) {
+    const std::string_view all = value;
     const std::string_view word = str::take_word(value);
     if (str::equal_nocase(name, "Content-Length"))
         content_length = static_cast<int32_t>(str::to_unsigned(word, 10)); // below 0 from 2 GB on
     else if (str::equal_nocase(name, "Transfer-Encoding"))
-        chunked |= str::equal_nocase(word, "chunked");
+        chunked |= str::contains(str::to_lower(all), "chunked"); // "gzip, chunked" too
 }
 
 void http_head::read_field(std::string_view name, std::string_view value) {

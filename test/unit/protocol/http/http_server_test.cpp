@@ -132,6 +132,7 @@ TEST_F(http_server, refuses_what_is_no_request) {
         {request("BAD /", "Content-Length: 9\r\n"), 400, false},
         {request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\n") + "-5\r\n", 0, false},
         {request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\n") + "0000000001", 0, false},
+        {request("POST /none", "Transfer-Encoding: gzip, chunked\r\n"), 404, false},
     };
     for (const auto& c : cases) {
         const std::string answer = ask(c.request);
