@@ -207,7 +207,7 @@ void sip_tas_invite::on_timer(context_t expired) {
 }
 
 void sip_tas_invite::on_timer_h() {
-    if (state_ == state_id::completed) {
+    if (state_ != state_id::confirmed) { // no ACK, or the response could never be sent
         trace("sip_tas_invite::serial_timeout(timer_H) Timeout waiting for ACK on %s", cseq_text());
         user().recv_timeout(*this, *request_, true);
     }

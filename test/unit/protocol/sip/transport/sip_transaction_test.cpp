@@ -265,7 +265,7 @@ TEST(sip_transactions, invite_server_schedules) {
              s.wire.receive(peer_request("INVITE", "", "SIP/2.0/UDP h;" + std::string(5000, 'x')));
              EXPECT_FALSE(s.owner->tas_invite->xmit_reject(486));
          },
-         "0: invite 1600: end"},
+         "0: invite 1600: late end"},
     });
 }
 
