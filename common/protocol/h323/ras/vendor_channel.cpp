@@ -105,6 +105,12 @@ bool vendor_channel::take_fragment(uint16_t number, byte_view data) {
         reassembly_.put_tail(crypt(in.left(), number, random));
     else
         reassembly_.put_tail(in.left());
+    // No message of ours comes near that. Who goes on all the same loses the block.
+    constexpr int longest_block = 65536;
+    if (reassembly_.length() > longest_block) {
+        reassembly_ = {};
+        return false;
+    }
     if (flags & last_fragment)
         carrier_.block_received(command, std::exchange(reassembly_, {}));
     return true;
