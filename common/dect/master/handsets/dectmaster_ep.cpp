@@ -100,7 +100,8 @@ void dectmaster_ep::registration_update(const ras_event_registration_update& upd
 
 void dectmaster_ep::close() {
     enter(ep_state::closing);
-    unregister();
+    if (pbx_.owns_stack())
+        unregister(); // a trunk stays, and so do the calls on it
     handset_ = nullptr;
     pbx_.close();
 }

@@ -138,8 +138,9 @@ void master_endpoints::handset_changed(const dectendpoint& handset, uint16_t mas
                                       user_number | user_password | handset_change::mcid;
     if (!master_.role.keeps_endpoints())
         return;
-    if (mask == user_password && !master_.options.reg_system_password) {
-        if (dectmaster_ep* endpoint = find(handset.ipei))
+    if (mask == user_password) {
+        dectmaster_ep* endpoint = find(handset.ipei);
+        if (endpoint && !master_.options.reg_system_password)
             endpoint->update_key();
     } else if (mask & registration) {
         replace(handset);
