@@ -20,7 +20,7 @@ struct ws_handshake {
             const std::string_view line = str::take_line(lines);
             upgrade |= str::after_prefix(line, "Upgrade: websocket").has_value();
             if (const auto tokens = str::after_prefix(line, "Connection: "))
-                connection_upgrade |= str::contains(*tokens, "Upgrade");
+                connection_upgrade |= str::contains(str::to_lower(*tokens), "upgrade");
             if (!key)
                 key = str::after_prefix(line, "Sec-WebSocket-Key: ");
             if (const auto number = str::after_prefix(line, "Sec-WebSocket-Version: "))
