@@ -107,7 +107,8 @@ void mobility_control::on_feature(char digit) {
     if (!phone_.leg())
         return;
     pbx_mobility_local *active = lines_.active(), *held = lines_.held();
-    pbx_mobility_local* waiting = lines_.first_waiting();
+    // The held one may be the next caller, who hasn't been answered.
+    pbx_mobility_local* waiting = held && !has_party(held) ? held : lines_.first_waiting();
     if (digit == '#' && has_party(active)) {
         if (held)
             held->known().clears_mobile = true;
