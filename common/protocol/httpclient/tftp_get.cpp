@@ -131,6 +131,9 @@ void tftp_get::take_ack(uint16_t number) {
         return;
     if (number != block_)
         return begun_ ? send_block() : void();
+    // A short block that has arrived ends the file for the server; behind a full one it awaits
+    // more.
+    const bool was_last = begun_ && unsent_.length() < tftp_block_size;
     if (std::exchange(begun_, true))
         unsent_.drop_head(tftp_block_size);
     ++block_;
@@ -139,7 +142,7 @@ void tftp_get::take_ack(uint16_t number) {
         return sent();
     }
     send_block();
-    if (unsent_.empty()) {
+    if (was_last) {
         awaited_ = awaited::nothing;
         timer_.stop();
         status(true, 200, 0);
