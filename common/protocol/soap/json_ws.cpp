@@ -2,8 +2,6 @@
 
 namespace tarv_os {
 
-constexpr int max_json_ws_message = 2047;
-
 const json_ws_method* json_ws_methods::find(std::string_view type) const {
     const json_ws_method* method = newest_;
     while (method && type != method->type)
@@ -26,7 +24,7 @@ json_ws_session::json_ws_session(json_ws_appl& appl, serial& peer)
 }
 
 void json_ws_session::receive(packet message) {
-    json_io document(message.copy_head(max_json_ws_message).str());
+    json_io document(message.str()); // the websocket limits its length
     const bool is_object = document.decode() && document.item_count() &&
                            document.type(0) == json_io::item_type::object;
     const char* type = is_object ? document.get_string(0, "type") : nullptr;
