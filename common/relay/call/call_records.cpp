@@ -112,6 +112,7 @@ void add_parties(query_text& query, const relay_connector& a, const relay_connec
     query.add_number("src_cdpn", a.local);
     query.add_name("src_name", a.src_name);
     query.add_url("src_url", a.url);
+    query.add_url("div_url", a.div_url);
     query.add_number("dst_cgpn", b.local);
     query.add_number("dst_dgpn", b.diverting);
     query.add_number("dst_cdpn", b.remote);

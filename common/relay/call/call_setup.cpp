@@ -136,9 +136,10 @@ static void take_parties(relay_entity& call, const gk_interface& from,
     leg.url = setup.src_url;
     leg.reg_name = relay.registrar.name_of(from, setup.reference);
     const auto& diversion = call.diversion.last;
-    const party_number diverting = diversion ? diversion->diverting.number : party_number();
+    const fty_party diverting = diversion ? diversion->diverting : fty_party();
+    leg.div_url = diverting.id;
     call_numbers mapped =
-        map_numbers(call, from, map_direction::in, {setup.cgpn, setup.cdpn, diverting});
+        map_numbers(call, from, map_direction::in, {setup.cgpn, setup.cdpn, diverting.number});
     const auto or_alias = [&](const party_number& number, const ucs2_text& name) {
         return !number && name ? relay.interfaces.alias_number(name) : number;
     };

@@ -32,7 +32,7 @@ struct leg_facts {
     leg_media_settings media;
     party_number local, remote, diverting;
     ucs2_text src_name, dst_name, reg_name;
-    text url;
+    text url, div_url;
     ip_addr peer_addr;
     uint16_t peer_port = 0;
     context_t ref = 0; // of its stack for the far endpoint: the same in all calls of one ISDN phone

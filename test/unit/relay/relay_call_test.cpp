@@ -131,6 +131,16 @@ TEST(relay_call, digits_come_one_by_one_and_the_call_leaves_its_records) {
     EXPECT_EQ(without(rig.recorded(), "ref=", "&"), record("B", "out") + record("A", "in"));
 }
 
+TEST(relay_call, the_record_has_the_address_of_who_diverted_the_call) {
+    relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2"}), "/cdr-mode billing");
+    const fty_party eva{party_number::from_text("71"), {}, "sip:eva@a.example"};
+    rig.line("GW1")
+        .offer(rig.setup_to("20", event_list(fty_event_diverting_leg2{.diverting = eva})))
+        ->hang_up();
+    EXPECT_TRUE(
+        str::contains(rig.recorded(), "&src_dgpn=71&src_cdpn=20&div_url=sip:eva@a.example&"));
+}
+
 TEST(relay_call, only_a_failure_leads_to_the_next_route) {
     const struct {
         uint8_t cause;
