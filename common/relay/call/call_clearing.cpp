@@ -85,6 +85,14 @@ static void retry(relay_entity& call) {
     route_again(call);
 }
 
+// Two parties are left without the user who has connected them, and their gateway hasn't joined
+// them yet. When one goes, nobody else would let go the other.
+static void release_party_left(relay_entity& call) {
+    if (relay_entity* partner = call.transfer.peer)
+        for (relay_connector* leg : {&partner->incoming, &partner->outgoing})
+            leg->send(sig_event_rel{});
+}
+
 static void after_release(relay_connector& from, sig_event_rel& rel, bool completable) {
     using step = call_transfer::step;
     relay_entity& call = from.entity;
@@ -94,6 +102,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
         return on_transfer_call_released(from);
     case step::identifying:
     case step::awaits_held_call:
+        return to.has_call() ? void() : release_party_left(call);
     case step::joined_at_setup:
         return;
     case step::none:

@@ -277,6 +277,7 @@ private:
         relay.next_transfer_id = (relay.next_transfer_id + 1) % identities;
         uint32_t id = 0;
         little_endian_reader(digits).u32(id);
+        release_transferring_user(call, {}); // who waits for the answer in a transfer before
         call.transfer.at = transfer_step::identified;
         call.transfer.source = from.link();
         call.transfer.destination = to.link();
@@ -299,7 +300,7 @@ private:
         for (relay_entity& other : relay.calls.with_transfer_id(id))
             if (relay_connector* leg = other.transfer.source;
                 &other != &call && other.transfer.at == transfer_step::identified && leg &&
-                leg->at.id == from.at.id)
+                leg->at.id == from.at.id && leg->other().has_call())
                 return leg;
         return nullptr;
     }

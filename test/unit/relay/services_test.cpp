@@ -283,6 +283,27 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_refuses_to) {
     EXPECT_TRUE(second->closed());
 }
 
+TEST(relay_transfer, when_the_gateway_never_joins_them_both_parties_leave_together) {
+    for (const bool held_one_leaves : {true, false}) {
+        services_rig rig;
+        const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
+        for (const fake_call_ptr& leg : {active, held})
+            leg->say(sig_event_rel{.transfer = true});
+        EXPECT_FALSE(first->is_over() || second->is_over());
+        (held_one_leaves ? first : second)->hang_up();
+        EXPECT_TRUE(first->closed() && second->closed());
+    }
+}
+
+TEST(relay_transfer, who_has_transferred_a_call_is_let_go_when_its_party_transfers_on) {
+    services_rig rig;
+    const auto [user, party] = rig.connect("GW1", "GW2", "20");
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    EXPECT_FALSE(user->is_over());
+    identity_of(*party);
+    EXPECT_TRUE(user->closed());
+}
+
 TEST(relay_transfer, isdn_names_the_other_call_by_its_link) {
     services_rig rig("i");
     const auto [held, first] = rig.connect("BRI1", "GW2", "20");
