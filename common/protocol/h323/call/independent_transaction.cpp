@@ -14,7 +14,7 @@ h323_call::verdict independent_transaction::step(call_input& in) {
         {independent_connected, &t::in_connected},
         {independent_waiting, &t::in_waiting},
     };
-    return look_up(rows, in);
+    return in.is<sig_event_rel>() ? end() : look_up(rows, in);
 }
 
 h323_call::verdict independent_transaction::in_null(call_input& in) {

@@ -106,6 +106,8 @@ void h323_channel::create_media(const channels& descriptor) {
                       .capture_directory = local_.settings().record,
                       .capture_id = call_.conference_id(),
                       .t38 = local_.settings().fax});
+    if (!owns_channel() && state_ == state::starting)
+        ready(true); // no media for an address of that family
 }
 
 void h323_channel::ready(bool failed) {

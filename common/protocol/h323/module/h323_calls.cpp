@@ -33,10 +33,19 @@ h323_call* h323_calls::create_outgoing() {
     return reference ? &add(std::make_unique<h323_outgoing_call>(owner_, *reference)) : nullptr;
 }
 
+// No timer ends one that isn't answered, so only the newest ones wait.
 h323_call* h323_calls::create_status_enquiry() {
+    constexpr size_t max_unanswered = 10;
+    if (enquiries_.size() == max_unanswered) {
+        if (h323_call* oldest = enquiries_.front())
+            oldest->handle(sig_event_rel{});
+        enquiries_.pop_front();
+    }
     const auto reference = free_reference();
-    return reference ? &add(std::make_unique<independent_transaction>(owner_, *reference))
-                     : nullptr;
+    if (!reference)
+        return nullptr;
+    h323_call& made = add(std::make_unique<independent_transaction>(owner_, *reference));
+    return enquiries_.emplace_back(&made);
 }
 
 h323_call& h323_calls::create_facility() {

@@ -7,6 +7,7 @@
 #include "common/os/serial_ptr.h"
 #include "common/protocol/h323/h323_forward.h"
 
+#include <deque>
 #include <optional>
 #include <set>
 
@@ -47,6 +48,7 @@ private:
     size_t incoming_ = 0; // that have not ended
     size_t outgoing_ = 0;
     std::set<uint16_t> outgoing_references_;
+    std::deque<serial_ptr<h323_call>> enquiries_; // the newest ones, answered or not
 };
 
 } // namespace tarv_os

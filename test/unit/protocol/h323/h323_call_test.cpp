@@ -1,4 +1,5 @@
 // Calls between two H.323 modules that need no gatekeeper.
+#include "common/media/media_channel.h"
 #include "common/os/log_events.h"
 #include "common/protocol/h323/h450/h450_entity.h"
 #include "common/protocol/h323/tpkt.h"
@@ -344,6 +345,17 @@ TEST_F(h323_trunk, protected_media_need_their_budget) {
     the_kernel().max_mips = before;
 }
 
+TEST_F(h323_trunk, a_call_goes_on_without_media_when_there_is_no_channel_for_them) {
+    const rtp_channel_factory real =
+        std::exchange(rtp_channels,
+                      [](media_user&, const rtp_channel_config&,
+                         const media_services&) -> media_channel* { return nullptr; });
+    from.dial({.cdpn = number("12"),
+               .media = app_media(channels_command::proposal, 0, channels_type::local)});
+    EXPECT_EQ(wire(), "SETUP");
+    rtp_channels = real;
+}
+
 // ---- Outside calls
 
 TEST_F(h323_trunk, a_facility_and_a_status_enquiry_need_no_call) {
@@ -357,6 +369,17 @@ TEST_F(h323_trunk, a_facility_and_a_status_enquiry_need_no_call) {
     EXPECT_EQ(wire(), "STATUS-ENQ RELEASE");
     EXPECT_EQ(hex(from.last<sig_event_rel>().cause.view()), "80d1");
     EXPECT_TRUE(mem_client_count_is("h323_call", 0));
+}
+
+TEST_F(h323_trunk, only_ten_status_enquiries_wait_for_their_answers) {
+    memory_peer deaf(add_stranger());
+    deaf.listen(1720);
+    h323_line& hung = a.add_line({.addr = ip_addr::v4(192, 0, 2, 66)});
+    a.provider().tune(hung.sig(), {.connections = connection_policy::keep_outgoing});
+    for (int n = 0; n < 20; ++n)
+        hung.tell(sig_event_status_inq{});
+    EXPECT_TRUE(mem_client_count_is("h323_call", 10));
+    deaf.reset();
 }
 
 // ---- Connections
