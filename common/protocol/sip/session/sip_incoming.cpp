@@ -18,12 +18,16 @@ void take_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reaso
         call.app_media.give_channels();
 }
 
+bool is_rejected(const sip_tas_invite& acknowledged) {
+    const SIPMessage* response = acknowledged.response();
+    return response && response->response_code() >= 300;
+}
+
 void end_invite(sip_call& call, const sip_tas_invite& acknowledged) {
     call.invites.take_ack(acknowledged);
     // Overlap dialling leaves rejected INVITEs behind, whose ACKs may come late.
-    const SIPMessage* response = acknowledged.response();
-    const bool rejected = response && response->response_code() >= 300;
-    if (!acknowledged.in_dialog && !rejected && call.state() == sip_call_state::connected)
+    if (!acknowledged.in_dialog && !is_rejected(acknowledged) &&
+        call.state() == sip_call_state::connected)
         call.process_net_event(sig_event_conn_ack{});
 }
 
@@ -84,8 +88,12 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
     end_invite(*call, tas);
     if (awaits_answer_of_peer(*call)) {
         const char* sdp = sip_sdp_of(ack);
-        if (!sdp)
+        if (!sdp && is_rejected(tas))
             return;
+        if (!sdp) { // nor can it come later (RFC 3261, section 13.2.1)
+            call->media.abandon_exchange();
+            return resume_after_ack(*this, *call);
+        }
         call->protection.read(ack);
         take_late_answer(*call, sdp,
                          tas.in_dialog ? sip_reinvite_reason::modification

@@ -355,6 +355,18 @@ TEST(sip_incoming, a_reinvite_without_offer_is_answered_in_the_ack_and_a_hold_wa
     EXPECT_EQ(rig.sent(), "INVITE");
 }
 
+TEST(sip_incoming, an_ack_that_lacks_the_answer_ends_the_exchange) {
+    sip_gateway_rig rig("/session-expires 90");
+    rig.request("INVITE");
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{.media = app_media(channels_command::proposal)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    rig.sent();
+    rig.pass(45 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "INVITE"); // else nobody would notice that the peer has gone
+}
+
 TEST(sip_incoming, an_update_changes_media_or_identity) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
