@@ -18,8 +18,7 @@ static void on_prack_response(sip_call& call, unsigned code) {
         call.reliability.forget_received();
 }
 
-static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
-    const unsigned code = response.response_code();
+void sip_fail_refer(sip_call& call, unsigned code, uint16_t error) {
     if (sip_call* partner = call.transfer.partner()) {
         debug::printf("SIP: Attended call transfer failed with %u!", code);
         call.transfer.unlink();
@@ -28,9 +27,13 @@ static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
         return;
     }
     debug::printf("SIP: Blind call transfer failed with %u!", code);
-    const auto error = static_cast<uint16_t>(SIP_Reason(response).get_sip_cause());
     call.transfer.end_refer();
     call.give_facility(fty_event_ct_initiate_result{.error = std::max<uint16_t>(error, 1)});
+}
+
+static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
+    sip_fail_refer(call, response.response_code(),
+                   static_cast<uint16_t>(SIP_Reason(response).get_sip_cause()));
 }
 
 // A park server tells where the call can be picked up.

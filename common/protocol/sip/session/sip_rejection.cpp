@@ -327,6 +327,9 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
     } else if (requests.has(sip_purpose::dtmf, transaction)) {
         call->dialling.dtmf.clear(); // they would follow the next digit
+    } else if (transaction.method() == sip_method::refer) {
+        constexpr unsigned request_timeout = 408; // RFC 3261, section 8.1.3.1
+        sip_fail_refer(*call, request_timeout, 0);
     }
     call->sig_app.registrations.request_unanswered(transaction.method());
 }

@@ -162,6 +162,10 @@ TEST(sip_transfer, the_response_to_a_refer_reaches_the_call_layer) {
     rig.app.tell_facility(blind);
     rig.respond("REFER", 603, {"Reason: SIP;cause=486\r\n"});
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate_result>().error, 486);
+    rig.app.forget();
+    rig.app.tell_facility(blind);
+    rig.pass(32 * ticks_per_second);
+    EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)");
 
     rig.app.tell_facility(blind);
     rig.peer.contact = "<sip:park@10.0.0.9;orbit=5>";
