@@ -32,7 +32,8 @@ void sip_call::process_app_event(event e) {
     if (pending_setup_ && !e.is<sig_event_disc, sig_event_rel>())
         return pending_setup_->later.push_back(std::move(e));
 
-    if (const event_type* first = app_media.take(e))
+    const bool waited_in_vain = queue_.take_given_up();
+    if (const event_type* first = app_media.take(e); first && !waited_in_vain)
         queue_.await(*first);
     if (!queue_.awaited())
         return process_event(sip_side::app, e);
@@ -73,6 +74,7 @@ void sip_call::on_guard_timer() {
     if (!queue_.awaited())
         return;
     queue_.await(private_event_media::type);
+    queue_.give_up();
     send_to_call_user(private_event_media{.command = channels_command::proposal});
 }
 

@@ -16,8 +16,10 @@ public:
 
     const event_type* awaited() const { return awaited_; } // null: none waits
     void await(const event_type& type) { awaited_ = &type; }
-    // The other one may never come.
+    // The other one may never come. Then the first goes on without it.
     void start_guard_timer() { guard_timer_.start(4 * ticks_per_second); }
+    void give_up() { given_up_ = true; }
+    bool take_given_up() { return std::exchange(given_up_, false); }
     void stop_guard_timer() { guard_timer_.stop(); }
 
     void add(event e) { waiting_.push_back(std::move(e)); }
@@ -29,6 +31,7 @@ public:
 private:
     const event_type* awaited_ = nullptr;
     std::vector<event> waiting_;
+    bool given_up_ = false;
     sys_timer guard_timer_;
 };
 

@@ -1,5 +1,6 @@
 // How calls are offered, how their events wait, and how they end.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/voip/channel_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>
@@ -145,6 +146,12 @@ TEST_F(sip_call_life, an_offer_that_never_comes_is_awaited_for_four_seconds) {
     pass(1);
     EXPECT_EQ(sent(), "INVITE");
     EXPECT_EQ(last("INVITE").body(), "");
+}
+
+TEST_F(sip_call_life, a_setup_does_not_wait_for_ever_for_a_channel_that_stays_paused) {
+    dial(setup_without_offer).channel.tell(channel_event_unpause{});
+    pass(4 * ticks_per_second);
+    EXPECT_EQ(sent(), "INVITE");
 }
 
 TEST_F(sip_call_life, a_release_discards_what_waits) {
