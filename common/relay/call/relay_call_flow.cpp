@@ -155,7 +155,8 @@ private:
                                                         .tm_hour = told[3],
                                                         .tm_mday = told[2],
                                                         .tm_mon = told[1] - 1,
-                                                        .tm_year = told[0] + 100});
+                                                        .tm_year = told[0] + 100,
+                                                        .tm_isdst = -1}); // as the season has it
             if (date > 0 && std::abs(date - kernel::get_date()) > tolerance)
                 kernel::set_date(date);
         }

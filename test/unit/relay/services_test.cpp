@@ -403,6 +403,27 @@ TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
     }
 }
 
+// ---- The time that ISDN tells
+
+TEST(relay_facilities, the_clock_follows_isdn_also_in_summer) {
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    const relay_surroundings given;
+    const auto exchange = start_module<isdn_port>("test_isdn_port", "BRI1"),
+               phones = start_module<isdn_port>("test_isdn_port", "BRI2");
+    const started_relay relay({"interface BRI1 - . - /set-time", "interface BRI2 - . -",
+                               "route RT0 /from BRI2 /to BRI1 2->2"},
+                              {});
+    for (const auto& [noon, month] : {std::pair(1768474800, 1), {1784109600, 7}}) {
+        const fake_call_ptr caller = phones->offer(started_relay::setup_to("20"));
+        exchange->take_call()->say(
+            sig_event_conn{.datetime = {26, static_cast<uint8_t>(month), 15, 12, 0}});
+        EXPECT_EQ(kernel::get_date(), noon);
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
 // ---- Call completion
 
 fake_call_ptr ask_for_completion(services_rig& rig) {
