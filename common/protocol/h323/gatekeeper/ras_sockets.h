@@ -19,7 +19,9 @@ public:
     void open();
     void receive_next(const serial* from); // nothing for another serial
 
-    uint16_t next_number() { return ++last_number_; } // of an own request
+    uint16_t next_number() { // of an own request
+        return last_number_ = next_ras_number(last_number_);
+    }
     packet encode(uint16_t number, const ras_body& body, const h235_credentials& credentials) const;
     void send(const ras_path& path, packet message);
 

@@ -151,6 +151,11 @@ using ras_body =
                  ras::bandwidth_confirm, ras::disengage_request, ras::disengage_confirm,
                  ras::disengage_reject, ras::info_request, ras::info_response, ras::vendor_message>;
 
+// Of the next request. In the message they begin at 0, and the published ones end at 65534.
+constexpr uint16_t next_ras_number(uint16_t last) {
+    return last % 65534 + 1;
+}
+
 // Signed, unless it belongs to the discovery, which has no tokens. None when it can't be written.
 packet ras_encode(uint16_t number, const ras_body& body, const h235_credentials& credentials = {},
                   bool trace = false);

@@ -27,7 +27,7 @@ public:
     void bind(); // ends with the socket's SOCKET_CONNECT_COMPLETE, or ras_event_link_ready
 
     // Signed as this endpoint does. Sequence numbers start at 1.
-    uint16_t next_number() { return ++last_number_; }
+    uint16_t next_number() { return last_number_ = next_ras_number(last_number_); }
     packet encode(uint16_t number, const ras_body& body) const;
     void send(packet message);
 
