@@ -168,9 +168,9 @@ void sip_hosts::dns_result(const dns_event_query_result& answer,
     }
 
     if (found.targets.empty())
-        on_failed(index, host_name, answer.result);
-    else
-        on_found(index, found);
+        return on_failed(index, host_name, answer.result);
+    sip_host_cache::instance().forget_former(host_name, found.targets);
+    on_found(index, found);
 }
 
 void sip_hosts::on_found(unsigned index, const sip_srv_targets& found) {

@@ -198,6 +198,15 @@ void sip_host_cache::add_srv(str::view name, str::view target, uint16_t port) {
     put({.name = std::string(name), .target = std::string(target), .port = port});
 }
 
+void sip_host_cache::forget_former(str::view name, std::span<const sip_srv_target> now) {
+    std::erase_if(entries_, [&](const entry& known) {
+        const auto is_known = [&](str::view other) { return str::equal_nocase(known.name, other); };
+        return known.target.empty() &&
+               (is_known(name) || std::ranges::any_of(now, is_known, &sip_srv_target::name)) &&
+               std::ranges::find(now, known.addr, &sip_srv_target::addr) == now.end();
+    });
+}
+
 void sip_host_cache::put(entry added) {
     constexpr size_t capacity = 40;
     const auto is_same = [&](const entry& known) {

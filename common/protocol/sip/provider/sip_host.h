@@ -92,6 +92,8 @@ public:
 
     void add(str::view name, const ip_addr& addr, uint16_t port);
     void add_srv(str::view name, str::view target, uint16_t port);
+    // The addresses that a name, or a server behind it, had before this answer.
+    void forget_former(str::view name, std::span<const sip_srv_target> now);
     // Null for none; valid until the next entry is added.
     const entry* find_addr(str::view name) const;
     const entry* find_target(str::view name) const;

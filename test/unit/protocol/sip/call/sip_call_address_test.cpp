@@ -224,6 +224,20 @@ TEST(sip_call_address, a_release_waits_for_the_lookup_and_nothing_is_sent) {
     EXPECT_EQ(no_route.last<sig_event_rel>().cause.value(), cause_invalid_number);
 }
 
+TEST(sip_call_address, a_contact_names_a_server_that_has_moved) {
+    sip_gateway_rig rig;
+    rig.peer.contact = "<sip:p@moving.example>";
+    rig.provider().set_proxy(rig.gateway, "moving.example:5060", nullptr, nullptr, nullptr);
+    for (const uint8_t host : {9, 8}) {
+        EXPECT_EQ(rig.dns.asked(), "A moving.example");
+        rig.peer.addr.addr = ip_addr::v4(10, 0, 0, host);
+        rig.dns.answer(dns_a{rig.peer.addr.addr});
+        rig.connect_outgoing();
+        EXPECT_EQ(rig.last("ACK").to.addr, rig.peer.addr.addr);
+        rig.pass(70 * ticks_per_second);
+    }
+}
+
 TEST(sip_call_address, the_host_of_a_contact_is_looked_up_once) {
     sip_gateway_rig rig;
     rig.peer.contact = "<sip:p@contact.example:5070>";

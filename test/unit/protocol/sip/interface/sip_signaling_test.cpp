@@ -274,6 +274,7 @@ TEST(sip_signaling, stays_with_its_choice_among_equal_servers) {
     const std::pair<const char*, ip_addr> servers[] = {{"reserve.example.com", secondary},
                                                        {"a.example.com", primary},
                                                        {"b.example.com", ip_addr::v4(10, 0, 0, 7)}};
+    sip_host_cache::instance() = {}; // other tests have these names elsewhere
     sip_registrant rig;
     rig.config.addr = {};
     rig.start();
