@@ -190,8 +190,8 @@ sip_host_cache& sip_host_cache::instance() {
     return cache;
 }
 
-void sip_host_cache::add(str::view name, const ip_addr& addr, uint16_t port) {
-    put({.name = std::string(name), .addr = addr, .port = port});
+void sip_host_cache::add(str::view name, const ip_addr& addr, uint16_t port, uint32_t ends) {
+    put({.name = std::string(name), .addr = addr, .port = port, .ends = ends});
 }
 
 void sip_host_cache::add_srv(str::view name, str::view target, uint16_t port) {
@@ -214,8 +214,10 @@ void sip_host_cache::put(entry added) {
                str::equal_nocase(known.name, added.name) &&
                str::equal_nocase(known.target, added.target);
     };
-    if (std::ranges::any_of(entries_, is_same))
+    if (const auto known = std::ranges::find_if(entries_, is_same); known != entries_.end()) {
+        known->ends = added.ends;
         return;
+    }
     entries_.push_back(std::move(added));
     if (entries_.size() > capacity)
         entries_.pop_front();
@@ -223,7 +225,8 @@ void sip_host_cache::put(entry added) {
 
 const sip_host_cache::entry* sip_host_cache::find_addr(str::view name) const {
     for (const entry& known : entries_)
-        if (known.target.empty() && str::equal_nocase(known.name, name))
+        if (known.target.empty() && str::equal_nocase(known.name, name) &&
+            (known.ends == forever || known.ends > kernel::get_uptime()))
             return &known;
     return nullptr;
 }

@@ -86,11 +86,13 @@ public:
         std::string target; // of an SRV record; empty in an entry for an address
         ip_addr addr;
         uint16_t port = 0;
+        uint32_t ends = forever; // uptime; the interfaces renew theirs
     };
+    static constexpr uint32_t forever = UINT32_MAX;
 
     static sip_host_cache& instance();
 
-    void add(str::view name, const ip_addr& addr, uint16_t port);
+    void add(str::view name, const ip_addr& addr, uint16_t port, uint32_t ends = forever);
     void add_srv(str::view name, str::view target, uint16_t port);
     // The addresses that a name, or a server behind it, had before this answer.
     void forget_former(str::view name, std::span<const sip_srv_target> now);

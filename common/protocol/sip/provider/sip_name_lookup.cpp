@@ -1,6 +1,7 @@
 #include "common/protocol/sip/provider/sip_name_lookup.h"
 
 #include "common/protocol/sip/provider/sip_host.h"
+#include "common/protocol/sip/provider/sip_settings.h"
 
 namespace tarv_os {
 
@@ -34,7 +35,9 @@ struct name_lookup_step {
         const uint16_t port = next.port ? next.port : provider.default_port();
         for (const packet& record : answer.answer_rrs) {
             if (const ip_addr addr = dns_rr_get_a(record); !ip_addr_is_any(addr)) {
-                sip_host_cache::instance().add(next.name, addr, port);
+                const uint32_t seconds = std::min(dns_rr_get_ttl(record), sip_max_interval) + 1;
+                sip_host_cache::instance().add(next.name, addr, port,
+                                               kernel::get_uptime() + seconds);
                 return sip_socket_addr{addr, port};
             }
         }
