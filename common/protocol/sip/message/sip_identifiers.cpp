@@ -18,7 +18,8 @@ std::string sip_make_call_id(const ip_addr& local) {
 
 uint32_t sip_next_sequence() {
     constexpr uint32_t highest = 0x7fffffff; // RFC 3261, section 8.1.1.5
-    static uint32_t next = kernel::get_random();
+    // Far from the end: in a dialog that is open, 1 would be an old request.
+    static uint32_t next = kernel::get_random() & highest / 4;
     next &= highest;
     if (next == 0)
         next = 1;
