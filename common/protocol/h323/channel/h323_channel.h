@@ -114,6 +114,8 @@ private:
     void unpause_start(channel_event_unpause_start& e);
     void unpause_done(channel_event_unpause_done& e);
     void take_descriptor(const packet& descriptor);
+    bool needs_new_channels(const packet& offer) const;
+    void open_anew(const packet& offer);
     void pause_progress();
     channel_event_unpause_done describe_media();
 

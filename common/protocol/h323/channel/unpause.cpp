@@ -85,6 +85,24 @@ void h323_channel::take_descriptor(const packet& descriptor) {
     }
 }
 
+// H.245 can't offer other media in the middle of a call: the channels close, and open towards the
+// other leg's new peer.
+bool h323_channel::needs_new_channels(const packet& offer) const {
+    return state_ == state::agreeing && session_.where() == phase::opened &&
+           local_.mode() == media_mode::remote && !session_.has_efc() && !lacks_h245() &&
+           !channels::decode(offer).coders.empty();
+}
+
+void h323_channel::open_anew(const packet& offer) {
+    channel_event_pause silent;
+    pause(silent);
+    local_.resume();
+    session_.resume();
+    unpause_.done = true;
+    local_.take(offer);
+    pause_progress();
+}
+
 void h323_channel::pause_progress() {
     if (local_.mode() != media_mode::start || !(unpause_.started || unpause_.done) ||
         !(session_.is_down() || lacks_h245()) || !media_close())
