@@ -93,7 +93,7 @@ void sip_channel_pause::on_unpause(channel_event_unpause&) {
         own->give_up_ports();
     }
     channel_.media.close();
-    own_ = {.ref = std::max<uint32_t>(kernel::box_unique_id(), 1), .ack_due = true};
+    own_ = {.ref = std::max<uint32_t>(kernel::box_unique_id() & ~(1u << 31), 1), .ack_due = true};
     resume();
 }
 
