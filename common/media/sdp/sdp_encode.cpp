@@ -174,6 +174,12 @@ private:
             line("a=setup:%s", !how_.one_coder_per_stream ? "actpass"
                                : how_.words.active        ? "passive"
                                                           : "active");
+        for (const candidate& way : ice.candidates) // RFC 5245, 4.3
+            if (way.addr == s.addr && way.rtp_port == s.port && way.rtcp_port &&
+                way.rtcp_port != s.port + 1) {
+                line("a=rtcp:%u", way.rtcp_port);
+                break;
+            }
         for (const std::string& way : write_candidates(ice))
             line("a=candidate:%s", way);
     }
