@@ -153,17 +153,26 @@ packet relay_forms::delete_route(const form& sent, const gk_to& route) {
 
 // ---- Editing
 
+// At most 128 octets when it is encoded, and no half character: a browser refuses a page with one.
+static std::string short_text(std::string text) {
+    constexpr size_t longest = 128;
+    text = str::copy_utf8(text, longest);
+    while (str::url_encode(text).size() > longest)
+        text = str::copy_utf8(text, text.size() - 1);
+    return text;
+}
+
 static std::string map_text_of(const form_fields& fields, const std::string& flags,
                                const std::string& cgpn_maps) {
     const bool counts = fields.find("counter") && fields.find("count");
     const bool has_cause = str::equal_nocase(fields["dst"], "DISC") && fields.find("cau");
     const std::string wait = fields["dial-to"] == "4000" ? "" : fields["dial-to"];
-    return lib_string("%.32s->%.32s:%128E:%128E,,%s,%128E,%s%s%s,%s,%E,%s,%s",
-                      map_part(fields["in"]), map_part(fields["out"]), fields["name"],
-                      fields["uui"], cgpn_maps, fields["text"], map_part(fields["dst"]),
-                      has_cause ? ":" : "", has_cause ? map_part(fields["cau"]) : "", flags,
-                      counts ? fields["counter"] : "", counts ? map_part(fields["count"]) : "",
-                      map_part(wait));
+    return lib_string(
+        "%.32s->%.32s:%E:%E,,%s,%E,%s%s%s,%s,%E,%s,%s", map_part(fields["in"]),
+        map_part(fields["out"]), short_text(fields["name"]), short_text(fields["uui"]), cgpn_maps,
+        short_text(fields["text"]), map_part(fields["dst"]), has_cause ? ":" : "",
+        has_cause ? map_part(fields["cau"]) : "", flags, counts ? fields["counter"] : "",
+        counts ? map_part(fields["count"]) : "", map_part(wait));
 }
 
 packet relay_forms::edit_map(const form& sent) {

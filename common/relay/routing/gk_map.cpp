@@ -130,7 +130,7 @@ void read_counter_and_timeout(std::string_view text, gk_map& map) {
     const auto limit = take_field(text);
     map.limit = limit ? static_cast<uint16_t>(str::to_decimal(*limit).value_or(0)) : UINT16_MAX;
     if (map.limit)
-        map.counter = str::url_decode(name, max_counter_name);
+        map.counter = str::copy_utf8(str::url_decode(name), max_counter_name);
     if (const uint32_t wait = str::to_decimal(take_field(text).value_or("")).value_or(0))
         map.dial_timeout = static_cast<uint16_t>(std::clamp(wait, shortest, longest) / ms_per_tick);
 }
