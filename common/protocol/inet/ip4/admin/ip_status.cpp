@@ -51,7 +51,7 @@ static std::string state_change_time(netif& interface) {
 }
 
 static std::string display_name(const pppif_config* link) {
-    return link ? str::xml_escape(str::url_decode(link->name)) : "";
+    return link ? str::xml_escape(link->name) : "";
 }
 
 std::string ip_status::interface_line(netif& interface) const {

@@ -37,8 +37,8 @@ const option_table<pppif_config> pppif_options{
 
 pppif_config read_pppif_config(arguments options, const ppp_ports& ports) {
     pppif_config config = pppif_options.parse(options);
-    for (text* encoded :
-         {&config.restart, &config.port, &config.ac_name, &config.rt, &config.dyndns_arg})
+    for (text* encoded : {&config.restart, &config.port, &config.ac_name, &config.rt,
+                          &config.dyndns_arg, &config.name})
         if (*encoded)
             *encoded = str::url_decode(*encoded);
     config.local_link = ppp_link_end::read(config.local);
@@ -94,7 +94,7 @@ const link_field link_fields[] = {
 };
 
 void read_link_field(std::string& field, const std::string& value, size_t longest) {
-    field = str::copy(value, longest);
+    field = str::copy_utf8(value, longest);
 }
 void read_link_field(ip4_addr& field, const std::string& value, size_t) {
     field = ip4_addr::parse(value);
