@@ -113,7 +113,8 @@ void httpclient_form::take(arguments field) {
         return;
     const std::string value = str::url_decode(field[1]);
     if (name == "/url") {
-        store("URL", account_, url_.emplace(value));
+        const auto is_decoded = [](char c) { return c == '%' || c == '+'; }; // when it is read
+        store("URL", account_, str::percent_escape(url_.emplace(value), is_decoded));
     } else if (name == "/user") {
         store("USER", account_, value);
         has_user_ = true;
