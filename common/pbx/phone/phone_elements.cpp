@@ -68,8 +68,10 @@ template <auto Member>
 std::string write_single(const phone_user_config& config, const char* name,
                          phone_write_options options) {
     using record = std::remove_cvref_t<decltype(config.*Member)>;
-    return phone_element_text(name,
-                              phone_attrs_write(config.*Member, phone_attrs_of<record>(), options));
+    const record& defaults =
+        options.inherited ? options.inherited->*Member : phone_attr_desc<record>::untouched();
+    return phone_element_text(
+        name, phone_attrs_write(config.*Member, phone_attrs_of<record>(), options, defaults));
 }
 
 template <auto Member>
@@ -143,7 +145,10 @@ std::string write_entries(const phone_user_config& config, const char* name,
     const bool empty_too = options.all_entries && !std::is_same_v<record, phone_ldap_config>;
     std::string xml;
     for (unsigned id = 0; id < entries.size(); id++) {
-        const auto values = phone_attrs_write(entries[id], phone_attrs_of<record>(), options);
+        const record& defaults = options.inherited ? (options.inherited->*Member)[id]
+                                                   : phone_attr_desc<record>::untouched();
+        const auto values =
+            phone_attrs_write(entries[id], phone_attrs_of<record>(), options, defaults);
         if (empty_too || !values.empty())
             xml += phone_element_text(name, phone_attr_text("id", phone_value_text(id)) + values);
     }

@@ -32,11 +32,14 @@ enum class phone_lamp : uint8_t { off, on, blink, flicker };
 
 enum class phone_protocol : uint8_t { h323, th323, sh323, sip, tsip, sips };
 
+struct phone_user_config;
+
 // What is written beyond the values that differ from their defaults.
 struct phone_write_options {
     bool passwords = false;   // in clear, not masked
     bool all_entries = false; // of sig, ring and div, even those that have only their id
     bool all_values = false;
+    const phone_user_config* inherited = nullptr; // has the defaults, but of keys and the location
 };
 
 } // namespace tarv_os

@@ -66,8 +66,9 @@ void store_preset(pbx_client_session& session, size_t index, const party_record&
     phone_user_config phone = inherited;
     phone.merge_elements(latest_own_phone(session));
     phone.div[index] = {{target.e164}, target.h323};
-    phone.remove_text(inherited.write_xml({.passwords = true}), phone_removal::matching);
-    std::string own = phone.write_xml({.passwords = true}, "phone");
+    const phone_user_config whole_parts{.loc = inherited.loc, .keys = inherited.keys};
+    phone.remove_text(whole_parts.write_xml({.passwords = true}), phone_removal::matching);
+    std::string own = phone.write_xml({.passwords = true, .inherited = &inherited}, "phone");
     if (own == "<phone></phone>")
         own.clear();
     if (own != latest_own_phone(session))
