@@ -48,6 +48,9 @@ h323_call_state h323_incoming_call::take_setup(received_message& setup) {
         return refuse();
     if (!setup.decode(data(), settings().layout(), trace))
         return refuse();
+    if (settings().registers() && !signaling().ras()->takes_calls_on(*connection().get()) &&
+        !setup.proves(data().credentials.key))
+        return refuse();
     identify_caller();
 
     const h323_media_message& media = setup.element().media;

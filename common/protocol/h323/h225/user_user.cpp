@@ -256,6 +256,7 @@ public:
         if constexpr (std::is_same_v<Body, Setup_UUIE>)
             get_setup(body);
         get_media(body);
+        to_.tokens = body.cryptoTokens.get_tokens(context_);
     }
 
 private:

@@ -66,8 +66,9 @@ struct user_user {
 
     packet_list h450;
     packet_list qsig;
-    packet own_data;  // non-standard data of the own make
-    packet ras;       // H.460.17
+    packet own_data; // non-standard data of the own make
+    packet ras;      // H.460.17
+    h235_tokens tokens;
     octets user_data; // the protocol discriminator, then the data
 };
 

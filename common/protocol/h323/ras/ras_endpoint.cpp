@@ -218,6 +218,13 @@ transport_address ras_endpoint::call_destination() const {
     return call_address_;
 }
 
+bool ras_endpoint::takes_calls_on(const h323_socket& connection) const {
+    const ip_addr& caller = connection.peer().ip;
+    const bool from_this_device = caller == connection.local_end().ip;
+    return !owner_.settings().own_peer || from_this_device || caller == link_.gatekeeper().ip ||
+           caller == call_destination().ip;
+}
+
 h235_credentials ras_endpoint::call_credentials() const {
     return {octets(owner_.key().view()), link_.endpoint_id, link_.gatekeeper_id()};
 }

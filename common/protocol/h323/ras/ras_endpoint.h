@@ -44,6 +44,8 @@ public:
     }
     bool is_pregranted() const { return pregranted_; } // its calls need no admission
     transport_address call_destination() const;        // of those calls
+    // Whether a call on it can be the gatekeeper's. Those of the own make route all calls.
+    bool takes_calls_on(const h323_socket& connection) const;
     h235_credentials call_credentials() const;
     ras_link& link() { return link_; }
     vendor_channel* vendor() { return is_registered() ? &vendor_.channel() : nullptr; }
