@@ -51,6 +51,17 @@ static bool proof_still_holds(const pbx_registration& known, const admission& fo
            (!proved || *proved == found.password || found.user->is_reserved());
 }
 
+// A certificate proves the first name alone, but the user may have been found by another.
+static bool proves_user(pbx_api& pbx, const ras_event_registration& e, const admission& found) {
+    constexpr uint32_t by_certificate = 2;
+    const auto certified = alias_list_get(e.alias, 0);
+    if (e.authenticated != by_certificate || !certified)
+        return e.authenticated;
+    packet first;
+    alias_list_put(first, *certified);
+    return admission::of(pbx, first).user == found.user;
+}
+
 // There may have been no discovery, and what that found may have changed.
 void registrar::on_registration(ras_event_registration& e, voip_interface& interface) {
     const admission found = admission::of(pbx_, e.alias);
@@ -59,7 +70,8 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
         e.addr = known->endpoint().addr;
         e.port = known->endpoint().port;
     }
-    const bool authenticated = e.authenticated && (!known || proof_still_holds(*known, found));
+    const bool authenticated =
+        proves_user(pbx_, e, found) && (!known || proof_still_holds(*known, found));
     const bool admitted = found.user && interface.sig() && (known || !e.verify) &&
                           (found.password.empty() || authenticated || e.addr == in_the_device) &&
                           pbx_.store().admin().access.admits(e.addr, authenticated);
