@@ -6,6 +6,7 @@
 #include "common/protocol/h323/h225/ras_message.h"
 
 #include <deque>
+#include <set>
 
 namespace tarv_os {
 
@@ -23,6 +24,11 @@ private:
         uint32_t time;
     };
     std::deque<slot> slots_; // the oldest first
+
+    // Calls whose SETUP has come. Who has overheard the request could send it again, and his own
+    // SETUP.
+    std::set<guid> begun_;
+    std::deque<guid> order_of_begun_;
 };
 
 } // namespace tarv_os

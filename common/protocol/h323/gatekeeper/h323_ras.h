@@ -7,6 +7,7 @@
 //     ras_sockets       how messages go out
 #pragma once
 
+#include "common/lib/crypto/proof_memory.h"
 #include "common/protocol/h323/gatekeeper/endpoint_calls.h"
 #include "common/protocol/h323/gatekeeper/ras_sockets.h"
 #include "common/protocol/h323/gatekeeper/user_questions.h"
@@ -61,6 +62,7 @@ private:
     void keep_alive(const ras::registration_request& rrq, const received& in);
     void register_again(h323_ras_client& known, const packet& aliases, const received& in);
     void check_and_offer(h323_ras_client& client, bool feature_missing, const received& in);
+    bool proves_here(byte_view password, const received& in);
 
     void on(const ras::admission_request& arq, const received& in);
     void on(const ras::bandwidth_request& brq, const received& in);
@@ -76,6 +78,7 @@ private:
     user_questions questions_;
     std::deque<context_t> discoveries_; // the last ones, the oldest first
     client_table clients_{*this};
+    proof_memory proofs_;
     endpoint_calls calls_{provider_, clients_};
 };
 

@@ -1,5 +1,7 @@
 // The gatekeeper's part in discovery, registration and unregistration. What it doesn't accept it
 // mostly leaves unanswered.
+#include "common/lib/crypto/digest.h"
+#include "common/lib/crypto/sha.h"
 #include "common/lib/str.h"
 #include "common/protocol/h323/gatekeeper/h323_gk_user.h"
 #include "common/protocol/h323/gatekeeper/h323_ras.h"
@@ -156,9 +158,21 @@ void h323_ras::register_again(h323_ras_client& known, const packet& aliases, con
     }
 }
 
+// Endpoints needn't know the time, so their tokens never grow old: whoever has overheard one could
+// register with it from elsewhere.
+bool h323_ras::proves_here(byte_view password, const received& in) {
+    if (!in.message.proves(password))
+        return false;
+    const std::string proof = lib_string("%H", digest_of<sha1>(in.message.octets));
+    if (password.empty() || proofs_.is_of_another(proof, in.path.remote.ip))
+        return password.empty();
+    proofs_.note(proof, in.path.remote.ip);
+    return true;
+}
+
 void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, const received& in) {
     const client_login& login = client.login();
-    const bool proved = in.message.proves(login.password);
+    const bool proved = proves_here(login.password, in);
     if (feature_missing || (in.message.tokens.count && !proved)) {
         client.log("REGISTER-REJ",
                    feature_missing ? "Mandatory Feature Missing" : "Authentication failed");
