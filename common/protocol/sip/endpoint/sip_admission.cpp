@@ -116,14 +116,26 @@ bool sip_admission::require_address_or_credentials(sip_server_transaction& tas,
            require_credentials(tas, request);
 }
 
+// Else a call that was overheard would lead to any number (RFC 2617, 3.2.2.5). Proxies may change
+// the rest of the URI, and during a call phones go on signing the first one.
+static bool signs_target(const sip_client& client, std::string_view signed_uri,
+                         const SIPMessage& request) {
+    const std::string user = SIP_URI(signed_uri).user;
+    return user.empty() || user == SIP_URI(request.request_uri()).user ||
+           client.calls.find(request);
+}
+
 sip_digest_check sip_admission::check_auth(const SIPMessage& request) const {
     const bool to_proxy = request.has_header(sip_header::proxy_authorization);
     const SIP_Authorization shown(request,
                                   to_proxy ? sip_challenger::proxy : sip_challenger::server);
     switch (shown.scheme) {
-    case sip_auth_scheme::digest:
-        return sip_check_digest(client_, shown, request.header(sip_header::request_method),
-                                "check_auth");
+    case sip_auth_scheme::digest: {
+        sip_digest_check check = sip_check_digest(
+            client_, shown, request.header(sip_header::request_method), "check_auth");
+        check.nonce &= signs_target(client_, shown.uri, request); // as if stale: it is signed anew
+        return check;
+    }
     case sip_auth_scheme::kerberos:
         debug::printf("KERBEROS to be implemented");
         break;
