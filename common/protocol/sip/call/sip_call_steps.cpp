@@ -1,6 +1,7 @@
 #include "common/protocol/sip/call/sip_call_steps.h"
 
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 
 namespace tarv_os {
@@ -16,7 +17,16 @@ sip_option_tag_set sip_supported_by(const sip_signaling& sig_app) {
     return tags;
 }
 
+// Who calls a phone past its server must not get its password signed: he could try words on that,
+// or hand it to the server as his own.
+static bool is_from_stranger(const sip_call& call) {
+    return !call.outgoing && call.sig_app.has(sip_option::direct_sig) &&
+           !sip_is_at_server(call.sig_app, call.client()->remote().addr);
+}
+
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response) {
+    if (is_from_stranger(call))
+        return false;
     calc_auth_data(call.provider, response, call.dialog.target(), call.sig_app.config.account,
                    call.auth);
     return tac.restart(call.auth, sip_next_sequence());

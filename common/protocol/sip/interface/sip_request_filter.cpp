@@ -16,8 +16,12 @@ static bool any_proxy_address(const sip_signaling& sig_app, Test passes) {
     return false;
 }
 
+bool sip_is_at_server(const sip_signaling& sig_app, const ip_addr& peer) {
+    return peer == sig_app.addresses.server().addr ||
+           any_proxy_address(sig_app, [&](const ip_addr& addr) { return addr == peer; });
+}
+
 bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
-    const auto is_sender = [&](const ip_addr& addr) { return addr == sender; };
     const auto is_near_sender = [&](const ip_addr& addr) {
         return ip_addr_match_mask(sender, addr, sig_app.config.mask);
     };
@@ -27,8 +31,7 @@ bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
                any_proxy_address(sig_app, is_near_sender);
     case sip_voip_type::reg_endpoint:
     case sip_voip_type::reg_gateway:
-        return sig_app.has(sip_option::direct_sig) || is_sender(sig_app.addresses.server().addr) ||
-               any_proxy_address(sig_app, is_sender) ||
+        return sig_app.has(sip_option::direct_sig) || sip_is_at_server(sig_app, sender) ||
                (sig_app.provider.is_local_addr(sender) &&
                 sig_app.provider.is_local_addr(sig_app.addresses.server().addr));
     case sip_voip_type::enum_gateway:

@@ -7,6 +7,8 @@
 
 namespace tarv_os {
 
+bool sip_is_at_server(const sip_signaling& sig_app, const ip_addr& peer);
+
 // Whether a request from there may come from the interface's server.
 bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender);
 
