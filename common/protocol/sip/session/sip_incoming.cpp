@@ -68,6 +68,11 @@ sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& r
     return call;
 }
 
+sip_call* sip_admit_to_call(sip_client& client, sip_tas& tas, SIPMessage& request) {
+    sip_call* call = sip_require_call(client, tas, request);
+    return call && client.admission.require_address_or_credentials(tas, request) ? call : nullptr;
+}
+
 sip_call* sip_find_dialog(const sip_port& port, const sip_dialog_key& dialog,
                           const sip_client* only_of) {
     sip_call* call = port.find_call(dialog, only_of);
@@ -152,7 +157,7 @@ void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
 
 void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
     note_function("recv_bye");
-    sip_call* call = sip_require_call(*this, tas, request);
+    sip_call* call = sip_admit_to_call(*this, tas, request);
     if (!call)
         return;
     sip_terminate_invite(call->invites.take_opening());

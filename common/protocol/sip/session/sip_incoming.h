@@ -13,6 +13,8 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
 
 // The call that a request belongs to; without one it is answered with 481.
 sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& request);
+// The same for what would harm the call: who only knows it, and isn't at the peer, signs that.
+sip_call* sip_admit_to_call(sip_client& client, sip_tas& tas, SIPMessage& request);
 
 // Peers disagree on which tag is whose, so both ways are tried.
 sip_call* sip_find_dialog(const sip_port& port, const sip_dialog_key& dialog,

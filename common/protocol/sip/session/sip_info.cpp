@@ -176,7 +176,7 @@ void received_info::on_isdn_facility() {
 
 void sip_client::recv_info(sip_tas& tas, SIPMessage& request) {
     note_function("recv_info");
-    if (sip_call* call = sip_require_call(*this, tas, request))
+    if (sip_call* call = sip_admit_to_call(*this, tas, request))
         received_info(*this, *call, tas, request).handle();
 }
 

@@ -189,7 +189,7 @@ void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
 
 void sip_client::recv_update(sip_tas& tas, SIPMessage& request) {
     note_function("recv_update");
-    if (sip_call* call = sip_require_call(*this, tas, request))
+    if (sip_call* call = sip_admit_to_call(*this, tas, request))
         session_modification(*this, *call, request, "recv_update").by_update(tas);
 }
 

@@ -80,6 +80,8 @@ void sip_client::recv_refer(sip_tas& tas, SIPMessage& request) {
         tas.xmit_response(481);
         return unregister_if_unused();
     }
+    if (!admission.require_address_or_credentials(tas, request))
+        return;
 
     sip_call* replaced = target.replaces.empty()
                              ? nullptr
