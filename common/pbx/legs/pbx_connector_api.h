@@ -38,6 +38,7 @@ struct leg_marks {
     bool has_media = false; // else it is a call for signalling only
     bool shown = false;     // an ordinary call, which listings and clients show
     bool accepts_key_presses = false;
+    bool from_elsewhere = false;       // from where the PBX has registered its user, or a stranger
     bool api_disconnect = false;       // an application has asked for its disconnects
     bool no_name = false;              // its party's name is given to nobody
     bool calling_number_given = false; // its own address is not its user's
