@@ -33,6 +33,7 @@ public:
 
     // For its connections.
     const http_settings& settings() const { return settings_; }
+    proof_memory& proofs() { return proofs_; } // the digests of all of them
     webdav_share& webdav() const { return *webdav_; }
     bool connected(http_request& request); // false when it wasn't pending
     // One of them at a time shows the log.
@@ -89,6 +90,7 @@ private:
     config_text home_{this, "home"};
 
     http_settings settings_;
+    proof_memory proofs_;
     http_address_filter filter_;
     http_access_form form_;
     p_timer random_timer_{*this};

@@ -24,8 +24,9 @@ static bool has_domain(const http_login_request& request) {
     return !(request.flags & (httpfile_flag::no_domain | httpfile_flag::is_public));
 }
 
-http_login::http_login(serial& connection, const http_settings& settings, const ip_addr& client)
-    : connection_(connection), settings_(settings) {
+http_login::http_login(serial& connection, const http_settings& settings, proof_memory& proofs,
+                       const ip_addr& client)
+    : connection_(connection), settings_(settings), proofs_(proofs), client_(client) {
     make_nonce(client);
 }
 
@@ -144,6 +145,12 @@ void http_login::start_digest(const http_login_request& request, const serial_re
     if (!is_needed(request.flags))
         return answer_ourselves(stream, true);
 
+    // All IPv4 clients share a nonce, and the digest covers no form: so nobody borrows another's.
+    proof_ = digest["response"];
+    if (proofs_.is_of_another(proof_, client_)) {
+        stale_ = true;
+        return answer_ourselves(stream, false);
+    }
     claimed_user_ = without_escapes(digest["username"]);
     connection_.send(stream, module_event_login_digest{
                                  .module = has_domain(request) ? request.head.domain : "",
@@ -185,7 +192,7 @@ void http_login::end_request() {
     }
     awaited_.reset();
     started_ = stale_ = false;
-    claimed_user_ = user_ = "";
+    claimed_user_ = user_ = proof_ = "";
 }
 
 bool http_login::take_result(const serial* sender, const module_event_login_result& result) {
@@ -199,6 +206,8 @@ bool http_login::take_result(const serial* sender, const module_event_login_resu
     awaited_.reset();
     if (result.ok)
         user_ = claimed_user_;
+    if (result.ok && from == service && !proof_.empty())
+        proofs_.note(proof_, client_);
     return true;
 }
 

@@ -2,6 +2,7 @@
 // command stream, whose answer decides.
 #pragma once
 
+#include "common/lib/crypto/proof_memory.h"
 #include "common/os/module.h"
 #include "common/protocol/http/http_response.h"
 #include "common/protocol/http/http_settings.h"
@@ -23,8 +24,9 @@ struct http_login_request {
 
 class http_login {
 public:
-    // The first two must outlive it.
-    http_login(serial& connection, const http_settings& settings, const ip_addr& client);
+    // The first three must outlive it.
+    http_login(serial& connection, const http_settings& settings, proof_memory& proofs,
+               const ip_addr& client);
 
     // One login for a request. Either way a MODULE_LOGIN_RESULT comes to the connection.
     void start(const http_login_request& request, const serial_ref& stream);
@@ -50,6 +52,9 @@ private:
 
     serial& connection_;
     const http_settings& settings_;
+    proof_memory& proofs_;
+    const ip_addr client_;
+    std::string proof_; // the response of a Digest that the service is to check
     std::string nonce_;
     uint32_t nonce_random_ = 0; // that it was made with
 

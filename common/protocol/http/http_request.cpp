@@ -16,7 +16,7 @@ constexpr size_t http_max_unsent = 1000000;
 http_request::http_request(http& module, cmdx& commands, const origin& from)
     : serial(from.name, mem_stamp_of_block(this), module.trace, &module), module_(module),
       settings_(module.settings()), commands_(&commands), local_(from.local), https_(from.https),
-      socket_(*this, from.provider), login_(*this, settings_, from.peer) {
+      socket_(*this, from.provider), login_(*this, settings_, module.proofs(), from.peer) {
     client = from.peer;
     stream_ = commands.create_cmd(*this, 0, "HTTP_CMD", trace);
     socket_.accept(from.listener, https_ ? "HTTPS_SOCKET" : "HTTP_SOCKET", trace);
