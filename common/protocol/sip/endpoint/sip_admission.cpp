@@ -102,7 +102,7 @@ void sip_admission::sender_looked_up(sip_server_transaction& tas, const ip_addr&
 bool sip_admission::require_credentials(sip_server_transaction& tas, SIPMessage& request) {
     if (client_.registration.password().empty())
         return true;
-    const sip_digest_check shown = check_auth(request);
+    const sip_digest_check shown = check_auth(request, tas.source_addr());
     if (shown.lets_act())
         return true;
     turn_away(client_, tas, tas.method() == sip_method::invite ? 407 : 401, shown.is_stale());
@@ -125,14 +125,14 @@ static bool signs_target(const sip_client& client, std::string_view signed_uri,
            client.calls.find(request);
 }
 
-sip_digest_check sip_admission::check_auth(const SIPMessage& request) const {
+sip_digest_check sip_admission::check_auth(const SIPMessage& request, const ip_addr& source) const {
     const bool to_proxy = request.has_header(sip_header::proxy_authorization);
     const SIP_Authorization shown(request,
                                   to_proxy ? sip_challenger::proxy : sip_challenger::server);
     switch (shown.scheme) {
     case sip_auth_scheme::digest: {
         sip_digest_check check = sip_check_digest(
-            client_, shown, request.header(sip_header::request_method), "check_auth");
+            client_, shown, request.header(sip_header::request_method), source, "check_auth");
         check.nonce &= signs_target(client_, shown.uri, request); // as if stale: it is signed anew
         return check;
     }

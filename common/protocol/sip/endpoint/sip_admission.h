@@ -38,7 +38,7 @@ public:
     bool trusts_remote_address() const;
 
 private:
-    sip_digest_check check_auth(const SIPMessage& request) const;
+    sip_digest_check check_auth(const SIPMessage& request, const ip_addr& source) const;
 
     sip_client& client_;
     // An interface that registers lets anybody subscribe, but takes all else from its server only.

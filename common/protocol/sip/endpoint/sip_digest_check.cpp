@@ -29,9 +29,21 @@ static bool is_signed_with(const sip_password& password, const sip_credentials& 
     return same_secret(expected, shown.response);
 }
 
+// One that was overheard is as good as stale. Without qop a phone has no other for the same nonce.
+static bool is_overheard(const sip_client& client, const sip_credentials& shown,
+                         const ip_addr& source) {
+    proof_memory& proofs = client.provider.proofs;
+    if (shown.qop.empty())
+        return false;
+    if (proofs.is_of_another(shown.response, source))
+        return true;
+    proofs.note(shown.response, source);
+    return false;
+}
+
 sip_digest_check sip_check_digest(const sip_client& client, const sip_credentials& shown,
-                                  str::view method, const char* operation) {
-    const sip_digest_check check{
+                                  str::view method, const ip_addr& source, const char* operation) {
+    sip_digest_check check{
         .realm = shown.realm == client.domain.view(),
         .user = is_user_of(client, shown.username),
         .nonce = shown.nonce == client.provider.nonce(),
@@ -45,6 +57,8 @@ sip_digest_check sip_check_digest(const sip_client& client, const sip_credential
     tell("username:", check.user);
     tell("nonce:   ", check.nonce);
     tell("password:", check.password);
+    if (check.lets_register() && is_overheard(client, shown, source))
+        check.nonce = false;
     return check;
 }
 

@@ -19,6 +19,6 @@ struct sip_digest_check {
 
 // The name of the operation is for the trace.
 sip_digest_check sip_check_digest(const sip_client& client, const sip_credentials& shown,
-                                  str::view method, const char* operation);
+                                  str::view method, const ip_addr& source, const char* operation);
 
 } // namespace tarv_os

@@ -121,7 +121,8 @@ bool sip_registration::may_change(const sip_tas& tas) const {
     if (password_.empty() || tas.source_addr() == sip_loopback_addr)
         return true;
     const SIP_Authorization shown(*tas.request(), sip_challenger::server);
-    return sip_check_digest(client_, shown, "REGISTER", "recv_register").lets_register();
+    return sip_check_digest(client_, shown, "REGISTER", tas.source_addr(), "recv_register")
+        .lets_register();
 }
 
 // A phone that meets the nonce again which it has answered before gives up, unless that is stale.

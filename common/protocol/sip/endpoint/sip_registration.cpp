@@ -80,7 +80,7 @@ bool sip_registration::authenticate(const ras_event_discovery_confirm& confirm) 
     sip_digest_check check;
     if (request.has_header(sip_header::authorization))
         check = sip_check_digest(client_, SIP_Authorization(request, sip_challenger::server),
-                                 "REGISTER", "discovery_confirmed");
+                                 "REGISTER", source_.addr, "discovery_confirmed");
     authenticated_ = check.lets_register();
     if (authenticated_)
         return true;
