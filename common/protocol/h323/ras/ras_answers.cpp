@@ -1,4 +1,6 @@
 // What an endpoint receives from its gatekeeper: answers, and requests of the gatekeeper's own.
+#include "common/lib/crypto/digest.h"
+#include "common/lib/crypto/sha.h"
 #include "common/protocol/h323/provider/h323.h"
 #include "common/protocol/h323/provider/h323_signaling.h"
 #include "common/protocol/h323/ras/ras_endpoint.h"
@@ -31,7 +33,7 @@ void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
                  *message))
         on_answer(*message);
     else if (from_gatekeeper || !key.empty())
-        on_request(*message);
+        on_request(*message, from_gatekeeper);
 }
 
 // ---- Answers
@@ -157,15 +159,34 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
 
 // ---- Requests
 
-void ras_endpoint::on_request(const ras_message& request) {
+// A command runs with an administrator's rights. Anybody can write the gatekeeper's address on a
+// datagram, or send one again that he has overheard.
+bool ras_endpoint::may_order(const ras_message& request, bool from_gatekeeper) {
+    constexpr size_t capacity = 1000;
+    if (!from_gatekeeper || link_.over_connection())
+        return from_gatekeeper;
+    if (owner_.key().empty())
+        return false;
+    const std::string digest = lib_string("%H", digest_of<sha1>(request.octets));
+    if (std::ranges::count(orders_, digest))
+        return false;
+    orders_.push_back(digest);
+    if (orders_.size() > capacity)
+        orders_.pop_front();
+    return true;
+}
+
+void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) {
     if (is_one_of<ras::unregistration_request>(request))
         return on_urq(request.number);
     if (const auto* drq = std::get_if<ras::disengage_request>(&request.body))
         return on_drq(request.number, *drq);
     if (!is_registered())
         return;
-    if (const auto* irq = std::get_if<ras::info_request>(&request.body))
-        return commands_.on_request(request.number, *irq);
+    if (const auto* irq = std::get_if<ras::info_request>(&request.body)) {
+        const bool orders = !irq->own_data.empty() && may_order(request, from_gatekeeper);
+        return commands_.on_request(request.number, orders ? *irq : ras::info_request{});
+    }
     vendor_.channel().receive(request.number,
                               std::get<ras::vendor_message>(request.body).own_data.str());
 }

@@ -7,6 +7,8 @@
 #include "common/protocol/h323/ras/ras_request.h"
 #include "common/voip/ras_event.h"
 
+#include <deque>
+
 namespace tarv_os {
 
 // A part of its signaling, which passes on the events and timeouts that are meant for it.
@@ -94,7 +96,8 @@ private:
     // ras_answers.cpp
     void receive(const packet& octets, bool from_gatekeeper);
     void on_answer(const ras_message& answer);
-    void on_request(const ras_message& request);
+    void on_request(const ras_message& request, bool from_gatekeeper);
+    bool may_order(const ras_message& request, bool from_gatekeeper);
     void on_gcf(const ras::gatekeeper_confirm& gcf);
     void on_rcf(const ras::registration_confirm& rcf);
     void on_rrj(const ras::registration_reject& rrj);
@@ -108,6 +111,7 @@ private:
     ras_link link_{owner_};
     ras_admission admission_{link_};
     ras_commands commands_{owner_, link_};
+    std::deque<std::string> orders_; // digests of those that came, the oldest first
     ras_request request_;
     endpoint_vendor_data vendor_;
 

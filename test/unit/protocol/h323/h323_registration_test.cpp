@@ -297,7 +297,7 @@ TEST_F(h323_registration, the_gatekeeper_has_a_command_run_once) {
     const auto commands = command_service::start("CMD");
     commands->output_of = [](auto&) { return std::vector{std::string(2040, 'o'), {"more"}}; };
     h323_box radio(net, "C", ip_addr::v4(192, 0, 2, 3));
-    radio.add_line(anna());
+    radio.add_line(anna(anna_key));
     gatekeeper.tell(ras_event_non_standard_info{1, octets("info")});
     EXPECT_EQ(gatekeeper.last<ras_event_non_standard_info>().data.size(), 2028u);
     run_for(10 * ticks_per_second);
