@@ -41,6 +41,7 @@ public:
     tls_renegotiation renegotiation;
     certificate_chain peer_certificates;
     tls_peer peer;
+    text domain; // whose certificate this side shows; none: the device's
 
     // ---- The session: a new one, unless both hellos name the one that was taken up
 

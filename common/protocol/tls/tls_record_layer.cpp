@@ -18,7 +18,7 @@ tls_record_layer::tls_record_layer(tls_socket_provider& provider, tls_socket& so
       write_session_(create_null_session()), read_session_(create_null_session()) {}
 
 void tls_record_layer::use_certificate(const text& domain) {
-    domain_ = domain;
+    context_.domain = domain;
 }
 
 void tls_record_layer::start(tls_role role) {

@@ -88,7 +88,6 @@ private:
 
     std::unique_ptr<tls_session> write_session_;
     std::unique_ptr<tls_session> read_session_;
-    text domain_;        // whose certificate this side shows; none: the device's
     packet outgoing_;    // protected records for the next flush
     packet handshake_;   // bytes of messages that are not complete
     packet sslv2_hello_; // as received, for the digests

@@ -144,14 +144,16 @@ certificate_chain tls_record_layer::own_certificates() {
     certificate_manager* store = provider_.certificates();
     if (!store)
         return {};
-    return domain_ ? store->get_domain_cert(domain_.c_str()) : store->get_device_cert();
+    const text& domain = context_.domain;
+    return domain ? store->get_domain_cert(domain.c_str()) : store->get_device_cert();
 }
 
 rsa_private_key tls_record_layer::own_key() {
     certificate_manager* store = provider_.certificates();
     if (!store)
         return {};
-    return domain_ ? store->get_domain_key(domain_.c_str()) : store->get_device_key();
+    const text& domain = context_.domain;
+    return domain ? store->get_domain_key(domain.c_str()) : store->get_device_key();
 }
 
 x509_result tls_record_layer::judge_peer() {

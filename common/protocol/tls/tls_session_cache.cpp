@@ -29,7 +29,7 @@ void tls_session_cache::expire() {
 static bool fits(const tls_session_cache_item& item, const tls_endpoints& ends, byte_view id) {
     const tls_endpoints& own = item.ends;
     return own.role == ends.role && own.remote_addr == ends.remote_addr &&
-           own.local_addr == ends.local_addr &&
+           own.local_addr == ends.local_addr && own.domain == ends.domain &&
            (ends.role == tls_role::server ? own.local_port == ends.local_port
                                           : own.remote_port == ends.remote_port) &&
            (id.empty() || std::ranges::equal(item.session.id, id));

@@ -15,6 +15,7 @@ struct tls_endpoints {
     uint16_t local_port = 0;
     ip_addr remote_addr;
     uint16_t remote_port = 0;
+    text domain; // whose certificate the local end shows; none: the device's
 
     friend bool operator==(const tls_endpoints&, const tls_endpoints&) = default;
 };

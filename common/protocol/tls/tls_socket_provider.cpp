@@ -71,8 +71,8 @@ void tls_socket_provider::serial_event(serial* sender, event& e) {
 // ---- Sessions
 
 static tls_endpoints ends_of(const socket& socket, const tls_context& context) {
-    return {context.role(), socket.local_addr, socket.local_port, socket.remote_addr,
-            socket.remote_port};
+    return {context.role(),     socket.local_addr,  socket.local_port,
+            socket.remote_addr, socket.remote_port, context.domain};
 }
 
 bool tls_socket_provider::load_session(const socket& socket, byte_view id, tls_context& into) {

@@ -516,3 +516,19 @@ TEST_F(tls_sockets, sessions_are_resumed_with_the_same_trust) {
         EXPECT_FALSE(connect(role, 0, session.get()).second);
     }
 }
+
+// Else a server would take one domain for another whose certificate it has seen.
+TEST_F(tls_sockets, sessions_are_resumed_with_the_same_certificate) {
+    const auto connect = [](const char* domain, SSL_SESSION* session) {
+        libssl_peer peer(libssl_peer::role::server, {.session = session});
+        tls_user own(0, domain);
+        own.begin(tls_role::client);
+        talk(own, peer);
+        EXPECT_TRUE(peer.connected());
+        return std::pair(peer.session(), SSL_session_reused(peer.ssl()));
+    };
+    const auto session = connect("a.example", nullptr).first;
+    EXPECT_FALSE(connect("b.example", session.get()).second);
+    EXPECT_FALSE(connect(nullptr, session.get()).second);
+    EXPECT_TRUE(connect("a.example", session.get()).second);
+}
