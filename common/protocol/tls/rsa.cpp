@@ -178,8 +178,11 @@ const packet& rsa_private_key::der() const {
 // ---- Arithmetic
 
 bool rsa_public_key::numbers::raise(std::span<uint8_t> block) const {
+    // The largest of FIPS 186-4. With a longer one a stranger's key would keep this side busy.
+    constexpr int max_exponent_bits = 256;
     big_number base, result;
-    return base.read(block) && power(result, base, exponent, modulus) && result.write(block);
+    return exponent.bits() <= max_exponent_bits && base.read(block) &&
+           power(result, base, exponent, modulus) && result.write(block);
 }
 
 // By the Chinese remainder theorem (RFC 8017, section 5.1.2).
@@ -263,7 +266,8 @@ int rsa_raised_length(int message_length, const rsa_public_key& key) {
     return room > 0 ? (message_length + room - 1) / room * size : 0;
 }
 
-packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) {
+packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key,
+                          malformed_block malformed) {
     if (!key || key.numbers_->length() <= around_data)
         return {};
     std::vector<uint8_t> block(key.numbers_->length());
@@ -276,6 +280,8 @@ packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) 
         const auto data = raised ? pkcs1_unpad(block) : std::nullopt;
         if (data && block[1] == encrypted_block) {
             out.put_tail(*data);
+        } else if (malformed == malformed_block::whole) {
+            out.put_tail(block);
         } else {
             std::vector<uint8_t> random(data ? data->size() : block.size() - around_data);
             random_bytes(random);
