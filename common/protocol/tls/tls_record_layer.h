@@ -95,6 +95,7 @@ private:
     awaited awaited_ = awaited::nothing;
     bool certificate_verified_ = false; // that of the client, in this handshake
     bool application_data_allowed_ = false;
+    int refusals_ = 0; // of renegotiations
 };
 
 } // namespace tarv_os
