@@ -49,11 +49,19 @@ void pbx_connector::send(event e) {
         end();
 }
 
+// It does what a phone's own user would: answer, join calls, press keys.
+static bool plays_user_of_peer(const event& facility) {
+    const auto* order = facility.as<fty_event_tarvelonics_remote_control>();
+    return order && (order->control == remote_control::connect ||
+                     order->control == remote_control::three_party_on ||
+                     order->control == remote_control::dtmf_digit);
+}
+
 void drop_watcher_claims(const pbx_connector_api& from, std::vector<event>& facilities) {
     if (from.user() && from.pbx().peers().is_pbx(*from.user()))
         return;
     std::erase_if(facilities, [first = facilities.data()](const event& each) {
-        return each.is<fty_event_monitor_group>() ||
+        return each.is<fty_event_monitor_group>() || plays_user_of_peer(each) ||
                (&each != first &&
                 each.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe>());
     });
