@@ -122,6 +122,7 @@ TEST(dect_system, a_handset_that_has_moved_keeps_its_other_call) {
     rig.press(*anna, "R2");
     EXPECT_TRUE(str::contains(begun.bob.call.heard(), "FTY_REMOTE_RETRIEVE"));
     EXPECT_TRUE(str::contains(carl.call.heard(), "FTY_REMOTE_HOLD"));
+    rig.talks_from_elsewhere(*anna);
     rig.press(*anna, "R4");
     EXPECT_TRUE(rig.talk(begun.bob, carl));
     EXPECT_TRUE(anna->is_over());

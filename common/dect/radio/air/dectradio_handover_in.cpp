@@ -58,6 +58,21 @@ void dectradio_handover_in::on_channel_event(event e) {
     }
 }
 
+// When the handset changes between its calls, the media to the other radio run on. An unpause is
+// answered as the handset's own channel does.
+bool dectradio_handover_in::answers_unpause(const event& e) {
+    constexpr uint32_t own_ref = 1;
+    if (e.is<channel_event_unpause>())
+        slave_.send(channel_event_unpause_ack{own_ref});
+    else if (const auto* ack = e.as<channel_event_unpause_ack>())
+        slave_.send(channel_event_unpause_start{other_ref_ = ack->ref});
+    else if (e.is<channel_event_unpause_start>())
+        slave_.send(channel_event_unpause_done{.ref = other_ref_});
+    else
+        return e.is<channel_event_pause, channel_event_unpause_done>();
+    return true;
+}
+
 void dectradio_handover_in::serial_event(serial* sender, event& e) {
     if (!slave_.is(sender))
         return;
@@ -69,7 +84,7 @@ void dectradio_handover_in::serial_event(serial* sender, event& e) {
             owner_->handover_fault(std::move(*fault));
     } else if (e.is<channel_event_media_initialized>() && !has_channel()) {
         slave_.send(channel_event_media_reject{});
-    } else if (!e.is<ph_event_recv_result>()) {
+    } else if (!e.is<ph_event_recv_result>() && !answers_unpause(e)) {
         send_to_channel(std::move(e));
     }
 }

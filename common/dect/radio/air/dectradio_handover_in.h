@@ -51,6 +51,7 @@ private:
     void serial_event(serial* sender, event& e) override;
     void on_master_signal(event e, std::vector<event> facilities) override;
     void on_channel_event(event e) override;
+    bool answers_unpause(const event& e);
     bool busy() const override { return has_channel() || slave_.exists(); }
     void ended() override;
 
@@ -58,6 +59,7 @@ private:
     const std::string ipei_;
     const ip_addr from_;
     forwarder_channel slave_;
+    uint32_t other_ref_ = 0; // of the call's channel, in an unpause
     bool result_pending_ = false;
     bool answers_with_channels_ = false; // the handset has answered at that radio
     bool completed_ = false;
