@@ -11,7 +11,7 @@ constexpr char evas_handset[] = "000050000001";
 struct dect_campus : dect_office {
     dect_campus()
         : dect_office("/mm-name campus /mm-ip 192.0.2.50"),
-          east_(start_module<modular>("dectusers", "EAST", "0 LDAPDIR0 PBX0 LOG0 0 /name EAST")) {
+          east_(start_module<modular>("dectusers", "EAST", "0 LDAPDIR0 PBX0 LOG0 1 /name EAST")) {
         put_entry("EAST", {{"pbx", "<dect/>"}});
         modman::cmd_cmdline(
             lib_string("EAST dectmaster MASTER EAST_H323 1 TEST EAST_H323_TCP - - - %s",

@@ -193,6 +193,23 @@ TEST(dect_system, a_radio_that_had_no_power_serves_again_after_a_minute) {
     rig.bob_hangs_up({anna, bob});
 }
 
+// It still knows the handsets that have gone to other radios meanwhile.
+TEST(dect_system, a_radio_that_had_no_network_takes_no_handset_from_another) {
+    moving_handset rig;
+    rig.net.unplug(rig.kitchen.addr());
+    run_for(200 * ticks_per_second); // until the master misses it
+    rig.lobby.air_says(sig_event_dect_req{.ipei = moving_handset::annas_handset});
+    rig.lobby.locate(moving_handset::annas_handset);
+    rig.net.plug_in(rig.kitchen.addr());
+    run_for(200 * ticks_per_second);
+    agreeing_party& bob = rig.dial(rig.bob, "10");
+    const fake_call_ptr anna = rig.rings_at(rig.lobby);
+    anna->answer();
+    rig.wait(50);
+    EXPECT_TRUE(rig.talk(*anna, bob));
+    rig.anna_hangs_up({anna, bob});
+}
+
 // Radio and handset agree on a key under an index that the master gives out. A radio where the
 // handset then calls by that index encrypts from the start.
 TEST(dect_system, a_handset_is_known_by_its_key_at_every_radio) {

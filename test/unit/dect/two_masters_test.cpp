@@ -35,7 +35,7 @@ public:
     void start() {
         switch_here();
         box_.start();
-        module_ = start_module<modular>("dectusers", "DECT2", "0 LDAPDIR0 PBX0 LOG0 0");
+        module_ = start_module<modular>("dectusers", "DECT2", "0 LDAPDIR0 PBX0 LOG0 1");
         modman::cmd_cmdline(
             lib_string("DECT2 dectmaster MASTER SECOND 1 TEST SECOND_TCP - SECOND_DIR SECOND_DIR "
                        "%s %s /pri-ip 192.0.2.1",

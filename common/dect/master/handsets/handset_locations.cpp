@@ -313,7 +313,9 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
         take_features(*endpoint, where);
         endpoint->register_handset();
         if (!pending_.contains(where.ipei)) {
-            master_.users.radios().location_update(where.ipei, here);
+            // A radio that comes back also tells of handsets that have moved meanwhile.
+            if (radios_of(where.ipei).size() == 1)
+                master_.users.radios().location_update(where.ipei, here);
             endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);
         }
     }

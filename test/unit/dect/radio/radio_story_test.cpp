@@ -66,6 +66,7 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     real_dect_system rig;
     rig.add_handset("anna", "10", told_handset);
     real_dect_radio radio(rig, "/master 192.0.2.1 /no-tls");
+    radio.say(sig_event_dect_req{.ipei = told_handset});
     dectlocalendpoint* const anna = radio.users->find_handset(told_handset);
     ASSERT_TRUE(anna);
 

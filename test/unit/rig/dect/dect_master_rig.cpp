@@ -87,6 +87,7 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
         // too.
         box_ = std::make_unique<h323_box>(net, "MASTER_H323", master_address);
         words_ = "MASTER_H323 " + words + " LDAPDIR0 LDAPDIR0";
+        operation_ = words[0]; // one argument for all
     } else {
         radios_ = start_module<dect_stack>("test_dect_stack", "RADIOS");
         pbx_ = start_module<dect_stack>("test_dect_stack", "H323");
@@ -110,7 +111,8 @@ dect_master_rig::~dect_master_rig() {
 void dect_master_rig::start(const std::string& options) {
     if (box_)
         box_->start();
-    module_ = start_module<modular>("dectusers", "DECT", "0 LDAPDIR0 PBX0 LOG0 0");
+    module_ = start_module<modular>("dectusers", "DECT",
+                                    lib_string("0 LDAPDIR0 PBX0 LOG0 %c", operation_).c_str());
     update(options);
 }
 

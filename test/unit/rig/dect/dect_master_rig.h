@@ -121,6 +121,7 @@ private:
     std::unique_ptr<module_entity> sip_;
     std::unique_ptr<fake_signaling> test_calls_;
     std::string words_;
+    char operation_ = '0'; // of the user database
     std::unique_ptr<modular> module_;
     event_recorder<> writer_;
     std::unique_ptr<module_command_client> client_;
