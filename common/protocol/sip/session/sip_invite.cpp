@@ -121,6 +121,7 @@ void received_invite::overlap(sip_call& call) {
         call.process_net_event(sig_event_info{.cdpn = party_number(party_number::unknown, more)});
     call.dialog.take_parties(invite_);
     sip_init_contact(call);
+    sip_init_identity(call); // else the caller sees the first digit as the other's number
 }
 
 // ---- With Replaces

@@ -230,6 +230,7 @@ TEST(sip_incoming, overlapping_invites_bring_their_new_digits_until_the_call_pro
     EXPECT_EQ(rig.sent(), "484 183 491");
     EXPECT_EQ(rig.last("484").header("CSeq"), "1 INVITE");
     EXPECT_EQ(rig.last("183").header("CSeq"), "2 INVITE");
+    EXPECT_EQ(rig.last("183").header("P-Preferred-Identity"), "<sip:20012@10.0.0.1;user=phone>");
 }
 
 TEST(sip_incoming, a_prack_answers_the_offer_of_a_reliable_response) {
