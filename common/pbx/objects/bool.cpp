@@ -61,7 +61,8 @@ void store_bool_mode(pbx_user& object, bool_mode mode) {
     });
 }
 
-// Listens to a caller's keys, until the object ends: 0 for automatic, 10 for false, 11 for true.
+// Listens to a caller's keys while he hears the announcement, until the object ends: 0 for
+// automatic, 10 for false, 11 for true.
 class pbx_bool_call final : public pbx_intercept, public observer {
 public:
     MEM_CLASS(pbx_bool_call, "pbx_bool_call")
@@ -71,7 +72,7 @@ public:
 private:
     bool intercept_recv(event& e) override {
         const auto* key = e.as<ph_event_dtmf>();
-        if (!key)
+        if (!key || !answered_)
             return true;
         const bool second = std::exchange(manual_, !manual_ && key->digit == '1');
         if (key->digit == '0')
@@ -80,6 +81,14 @@ private:
             choose(bool_mode::manual_true);
         return false;
     }
+
+    // Once he talks to somebody else his keys are for that party.
+    void new_state(uint16_t, const char* message, bool repeat) override {
+        const std::string_view joined = message;
+        if (!repeat && (joined == "r-conn" || joined == "r-ct") && std::exchange(answered_, true))
+            remove();
+    }
+    void add_party(const char*, const endpoint_addr&) override { remove(); }
 
     void choose(bool_mode wish) {
         pbx_connector_api& caller = *leg();
@@ -90,6 +99,7 @@ private:
 
     pbx_user& object_;
     const bool_config& config_;
+    bool answered_ = false;
     bool manual_ = false; // the key before was the first 1
 };
 

@@ -142,6 +142,18 @@ TEST_F(pbx_bool_object, is_set_by_keys_during_the_announcement) {
     }
 }
 
+TEST_F(pbx_bool_object, hears_no_keys_of_who_talks_to_somebody_else) {
+    put_night("", "<ext-announce e164='20'/>");
+    const conversation announced = connect(anna, "7", bob);
+    announced.called->say_facility(
+        fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    const fake_call_ptr at_carol = carol.call();
+    at_carol->answer();
+    announced.caller->press('1'), announced.caller->press('1');
+    EXPECT_EQ(at_carol->digits(), "11");
+    EXPECT_EQ(shown_state(), "00");
+}
+
 TEST_F(pbx_bool_object, hears_no_keys_once_it_has_been_changed) {
     put_night("", "<ext-announce e164='20'/>");
     const conversation call = connect(anna, "7", bob);
