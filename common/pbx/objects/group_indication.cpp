@@ -276,6 +276,10 @@ void pbx_group_indication::end_call(const pbx_connector_api& leg) {
         return;
     known.mapped()->remove();
     indicate_off(*known.mapped());
+    for (const pbx_gi_call* other : values_now_in(calls_)) // or a phone takes that for over, too
+        if (other->call_id() == known.mapped()->call_id() && other->leg() &&
+            !other->leg()->released())
+            indicate_on(*other);
     for (pbx_gi_send* send : values_now_in(sends_))
         if (calls_.empty() && send->is_open())
             send->close();

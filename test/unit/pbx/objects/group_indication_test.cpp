@@ -66,6 +66,20 @@ TEST_F(pbx_indications, follow_a_call_at_each_phone) {
     EXPECT_EQ(told(*other_lamp), "on 32 30>20, off, on 1 30>20, off, on 32 30>20, off, disc");
 }
 
+TEST_F(pbx_indications, outlast_the_other_legs_of_their_call) {
+    const pbx_phone second = register_phone("bob");
+    const conversation call = ring(carol, "20", bob);
+    const fake_call_ptr lamp = anna.call();
+    lamp->answer();
+    call.called->answer();
+    EXPECT_TRUE(second.call()->is_over());
+    EXPECT_TRUE(told(*lamp).ends_with("off, on 32 30>20"));
+    call.called->say_facility(fty_event_cp_park{});
+    EXPECT_TRUE(told(*lamp).ends_with("off, on 0 20>20"));
+    call.caller->hang_up();
+    EXPECT_EQ(told(*lamp), "off, disc");
+}
+
 TEST_F(pbx_indications, that_come_while_a_call_closes_open_a_new_one) {
     const conversation call = connect(carol, "20", bob);
     const fake_call_ptr lamp = anna.call();
