@@ -84,6 +84,11 @@ private:
         conference_trace(config(), "PBX_CONFERENCE", this,
                          lib_string("setup from %s, dialed number %n.",
                                     caller.address().h323.utf8(), setup.cdpn));
+        // A lamp that follows the room would take a place in it, another conference never leave.
+        if (!leg.marks().has_media || leg.marks().is_conference) {
+            cause = cause_ie::of(cause_incompatible_destination);
+            return false;
+        }
         const auto registered = [&](const auto& device) { return rooms_->registration_of(device); };
         if (std::ranges::none_of(config().devices, registered)) {
             cause = cause_ie::of(cause_temporary_failure);

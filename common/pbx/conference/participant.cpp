@@ -18,6 +18,7 @@ pbx_conference_user_call::pbx_conference_user_call(std::shared_ptr<conference_ro
           tell_ivr(conference_ivr::input::timeout);
       }) {
     marks().has_media = true;
+    marks().is_conference = true;
     parties().own = conference_->user()->address();
     parties().remote = caller.address();
     owner().set(*conference_->user());

@@ -44,6 +44,7 @@ struct leg_marks {
     bool calling_number_given = false; // its own address is not its user's
     bool asked_to_hold = false;        // while holding: its peer's endpoint, by FTY_REMOTE_HOLD
     bool plays_tone = false;           // without a partner it lives only while its media are joined
+    bool is_conference = false;        // it never hangs up, and all in it would hear music
     int32_t line_index = -1;           // a trunk's line, or a park position
     uint8_t indication = 0;            // the type of call that group indications are to name
 };

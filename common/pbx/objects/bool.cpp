@@ -188,8 +188,9 @@ private:
 
     std::optional<bool> setup(pbx_user&, pbx_connector_api& leg, sig_event_setup& setup,
                               std::vector<event>& facilities, cause_ie& cause) override {
-        // One announcement that is transferred to another would never hang up.
-        if (!leg.marks().has_media || (leg.marks().plays_tone && leg.marks().shown)) {
+        // An announcement or conference that is transferred to another would never hang up.
+        if (!leg.marks().has_media || leg.marks().is_conference ||
+            (leg.marks().plays_tone && leg.marks().shown)) {
             cause = cause_ie::of(cause_incompatible_destination);
             return false;
         }

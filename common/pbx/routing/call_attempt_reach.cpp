@@ -120,6 +120,7 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call
     if (!object.pseudo())
         return std::nullopt;
     const pbx_connector_api* const peer_before = caller().links().peer();
+    const bool is_transferred = caller().state().was_connected();
     cause_ie cause;
     const std::optional<bool> taken =
         object.pseudo()->setup(caller().user() ? *caller().user() : object, caller(), offer.setup,
@@ -131,6 +132,11 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call
     const bool has_new_peer = peer && peer != peer_before;
     if (has_new_peer && caller().state().was_connected())
         settle_call(caller());
+    if (has_new_peer && is_transferred) {
+        caller().parties().remote.set_number(offer.setup.cdpn);
+        caller().parties().remote.h323 = offer.setup.dest_email;
+        caller().state().report("r-ct");
+    }
     if (*taken || has_new_peer)
         return route_result::placed();
     return route_result{cause.empty() ? cause_ie::of(cause_normal_unspecified) : cause};

@@ -64,7 +64,7 @@ static route_result call_music(pbx_connector_api& caller) {
 }
 
 void play_music_on_hold(pbx_connector_api& leg) {
-    if (leg.marks().plays_tone || !leg.media().end().is_media_end() ||
+    if (leg.marks().plays_tone || leg.marks().is_conference || !leg.media().end().is_media_end() ||
         !play_tone(leg, tone_kind::music_on_hold, call_music))
         leg.media().pause();
 }

@@ -25,9 +25,11 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
     const pbx_connector_api* party = party_to_transfer(leg);
     if (!party || &other == &leg || &other == party || other.released())
         return false;
-    // Of two announcements neither would ever hang up.
-    const pbx_connector_api* far = other.links().far_leg();
-    if (party->marks().plays_tone && far && far->marks().plays_tone)
+    // Of two announcements or conferences neither would ever hang up.
+    const auto stays = [](const pbx_connector_api* far) {
+        return far && (far->marks().plays_tone || far->marks().is_conference);
+    };
+    if (stays(party) && stays(other.links().far_leg()))
         return false;
     if (const pbx_connector_api* target = party_to_transfer(other))
         return may_join(*party, target->user());

@@ -1,5 +1,6 @@
 #include "common/pbx/conference/conference_config.h"
 #include "common/pbx/record/record_xml.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/fty/fty_presence.h"
 #include "test/unit/pbx/calls/office.h"
@@ -94,6 +95,44 @@ TEST(pbx_conference, joins_two_callers_at_the_mcu) {
     EXPECT_FALSE(str::contains(rig.kernel.debug, "DTMF 7"));
 }
 
+TEST(pbx_conference, hears_no_music_and_is_not_transferred_to_another) {
+    conference_office rig;
+    rig.phones().coders = rig.tones().coders = {coder::g711a};
+    const pbx_phone mcu = rig.register_phone("mcu");
+    const auto anna = rig.call(rig.anna, "512");
+    anna.report("EOF");
+    anna.type("4711");
+    anna.call->say(sig_event_channels{.media = app_media(channels_command::proposal)});
+    mcu.call()->answer();
+    anna.call->heard();
+
+    pbx_connector_api& first = rig.leg_of("anna");
+    first.hold_request();
+    EXPECT_FALSE(rig.tones().take_call());
+    EXPECT_EQ(anna.call->heard(), ""); // nobody asks her to speak
+    EXPECT_TRUE(anna.call->paused());
+    first.retrieve_request();
+    serial_queue_run();
+    EXPECT_EQ(anna.call->heard(), "SIG_CHANNELS");
+
+    const auto again = rig.call(rig.anna, "512");
+    EXPECT_FALSE(transfer(first, rig.leg_of("anna")));
+    anna.call->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+    EXPECT_NE(anna.call->last<fty_event_ct_initiate_result>().error, 0);
+    again.call->hang_up(), anna.call->hang_up();
+    EXPECT_EQ(rig.pbx().legs().count(), 0u);
+}
+
+TEST(pbx_conference, is_the_party_of_who_is_transferred_there) {
+    conference_office rig;
+    rig.register_phone("mcu");
+    const conversation talk = rig.connect(rig.anna, "20", rig.bob);
+    talk.called->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+    EXPECT_TRUE(talk.called->closed());
+    EXPECT_EQ(rig.leg_of("anna").parties().remote.number.digits(), "512");
+    EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "conf");
+}
+
 TEST(pbx_conference, traces_all_but_digits) {
     conference_office rig;
     rig.register_phone("mcu");
@@ -146,6 +185,11 @@ TEST(pbx_conference, refuses_with_a_cause) {
     for (const auto& [number, cause] : {std::pair{"51", 28}, {"514", 1}, {"513", 44}})
         EXPECT_EQ(rig.anna.dial(number)->cause(), cause) << number;
     EXPECT_EQ(mcu.dial("10")->cause(), 54);
+
+    sig_event_setup lamp =
+        pbx_phone::setup_to("512", facility_list(fty_event_dialog_info_subscribe{}));
+    lamp.media = {};
+    EXPECT_EQ(rig.anna.dial(std::move(lamp))->cause(), cause_incompatible_destination);
 }
 
 TEST(pbx_conference, ends_a_call_with_a_wrong_pin_or_none) {
