@@ -2,6 +2,7 @@
 
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_attempt.h"
 
 namespace tarv_os {
 
@@ -62,7 +63,8 @@ route_result play_tone(pbx_connector_api& listener, tone_kind kind, const place_
 }
 
 route_result call_for_media(pbx_connector_api& leg, const place_call& place) {
-    return leg.links().peer() ? play_tone(leg, tone_kind::tone, place) : place(leg);
+    const bool stays = leg.links().peer() && !call_attempt::of(leg);
+    return stays ? play_tone(leg, tone_kind::tone, place) : place(leg);
 }
 
 } // namespace tarv_os

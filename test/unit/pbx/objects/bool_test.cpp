@@ -4,6 +4,7 @@
 #include "common/pbx/objects/time_map.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/pbx_bool.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -173,6 +174,25 @@ TEST_F(pbx_bool_object, has_an_announcement_that_is_not_parked_and_hears_no_musi
     leg_of("anna").hold_request();
     serial_queue_run();
     EXPECT_EQ(tones().open_calls().size(), 1u);
+}
+
+TEST_F(pbx_bool_object, keeps_who_is_sent_there_until_its_announcement_ends) {
+    put_night("");
+    for (const bool by_phone : {true, false}) {
+        const conversation talk = connect(anna, "20", bob);
+        if (by_phone)
+            talk.called->say_facility(
+                fty_event_ct_initiate{.rerouting = party_number::from_text("7")});
+        else
+            EXPECT_TRUE(redirect(leg_of("anna"), user("bob"), sig_party::from_text("7")));
+        const fake_call_ptr source = tones().take_call();
+        ASSERT_TRUE(source);
+        source->answer();
+        EXPECT_TRUE(talk.called->closed());
+        EXPECT_TRUE(talk.caller->joined_anew_with(*source));
+        source->hang_up();
+        EXPECT_TRUE(talk.caller->closed());
+    }
 }
 
 TEST_F(pbx_bool_object, refuses_calls_that_can_hear_nothing) {
