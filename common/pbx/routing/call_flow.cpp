@@ -188,8 +188,11 @@ void lose_dependent(pbx_connector_api& caller, pbx_connector_api& leg, sig_event
             left.front()->start_now();
     } else if (pbx_transfering* transfer = pbx_transfering::of(caller)) {
         transfer->failed(release.cause);
-    } else if (!caller.links().peer()) {
+    } else if (const pbx_connector_api* peer = caller.links().peer(); !peer) {
         caller.xmit(std::move(release));
+    } else if (attempt && peer->state().is_parked()) {
+        attempt->end();
+        caller.parties().remote = address_seen_by(*peer, caller.user());
     }
 }
 

@@ -4,6 +4,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_transfering.h"
@@ -80,7 +81,8 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
 static bool waits_for_pickup(const pbx_connector_api& leg) {
     const pbx_connector_api* caller = leg.links().partner();
     return leg.user() && leg.marks().shown && !leg.released() && caller && !caller->released() &&
-           (leg.state().is_parked() || (leg.state().is_ringing() && leg.links().served()));
+           (leg.state().is_parked() ? !still_rings(*caller)
+                                    : leg.state().is_ringing() && leg.links().served());
 }
 
 static std::vector<pbx_connector_api*> pickup_candidates(pbx_user& user, const pickup_wish& wish) {

@@ -80,7 +80,7 @@ bool move_call(pbx_connector_api& leg, Way go) {
             attempt.end();
         return false;
     }
-    if (former) {
+    if (former && !former->state().is_parked()) { // there it waits until somebody answers
         leave_call(*former);
         release_if_alone(leg);
     }

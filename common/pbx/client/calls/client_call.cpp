@@ -5,6 +5,7 @@
 #include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/pbx_user.h"
@@ -115,7 +116,15 @@ void pbx_client_call::sent_to_endpoint(const event& e) {
     }
 }
 
+void pbx_client_call::go_on_with(pbx_connector_api& leg) {
+    replaced_leg_ = leg.parties().replaced_leg;
+    watch_leg(leg);
+}
+
 void pbx_client_call::leg_ended() {
+    pbx_connector_api* waits = session_.pbx().legs().find(std::exchange(replaced_leg_, 0));
+    if (waits && waits->state().is_parked() && !waits->released())
+        return watch_leg(*waits);
     session_.calls().remove(*this);
 }
 

@@ -22,7 +22,8 @@ public:
     uint32_t id() const { return id_; }
     call_state state() const { return call_state_in(flags_); }
 
-    void unpark(); // has it ring at the user's phones
+    void unpark();                           // has it ring at the user's phones
+    void go_on_with(pbx_connector_api& leg); // which replaces the present one
 
 private:
     void new_state(uint16_t flags) override;
@@ -35,6 +36,7 @@ private:
     pbx_client_session& session_;
     const uint32_t id_;
     uint16_t flags_ = 0;         // of the last state
+    uint32_t replaced_leg_ = 0;  // waits on when a phone declines to take its call over
     std::string looked_up_;      // the number of a party without a name
     std::string directory_name_; // that it has there
     std::unique_ptr<name_lookup> lookup_;

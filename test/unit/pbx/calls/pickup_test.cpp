@@ -92,6 +92,22 @@ TEST(pbx_park, call_waits_with_music_at_its_position_until_it_is_taken) {
     EXPECT_TRUE(music->closed() && anna->joined_anew_with(*carol));
 }
 
+TEST(pbx_park, call_waits_on_when_who_would_take_it_declines) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    park(rig.leg_of("bob"), rig.user("carol"), 3);
+    const fake_call_ptr music = rig.tones().take_call();
+    music->answer();
+    for (const bool answers : {false, true}) {
+        EXPECT_TRUE(picks_up(rig.user("carol"), {.position = 3}));
+        EXPECT_FALSE(picks_up(rig.user("carol"), {.position = 3})); // once is enough
+        const fake_call_ptr carol = rig.carol.call();
+        answers ? carol->answer() : carol->hang_up(cause_user_busy);
+        EXPECT_TRUE(anna->joined_anew_with(answers ? *carol : *music));
+    }
+    EXPECT_TRUE(music->closed());
+}
+
 TEST(pbx_park, phone_gets_the_position_that_it_asks_for_or_the_lowest_free_one) {
     office rig;
     std::string results;

@@ -137,6 +137,9 @@ TEST_F(client_calls, keep_their_number_while_they_are_parked) {
           {"call-unpark",
            {{"id", "0"}, {"hw", "bob"}},
            "<update-call id='0' state='calling' number='10' name='anna'/>"}});
+    bob.call()->hang_up(cause_user_busy);
+    EXPECT_TRUE(of_bob.updates().ends_with(parked));
+    EXPECT_EQ(of_bob.ask("call-unpark", {{"id", "0"}, {"hw", "bob"}}), "ok");
     bob.call()->answer();
     forget_updates();
     EXPECT_EQ(of_bob.ask("call-parkto", {{"id", "0"}, {"number", ""}, {"name", "carol"}}), "ok");
