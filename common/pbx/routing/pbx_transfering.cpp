@@ -44,6 +44,12 @@ void pbx_transfering::begin(pbx_connector_api& transferring, const sig_party& ta
         made.failed(result.cause);
 }
 
+void pbx_transfering::follow(pbx_connector_api& transferring) {
+    pbx_connector_api& transferred = *transferring.links().peer();
+    transferred.intercepts().make<pbx_transfering>(transferring);
+    transferring.user()->calls().transfer_added(transferred);
+}
+
 std::vector<event> pbx_transfering::facilities(uint32_t identity) const {
     const bool hides = is_withheld_ && phase_ == phase::calling_target; // not from himself
     const endpoint_addr by = hides ? endpoint_addr() : user_->address();

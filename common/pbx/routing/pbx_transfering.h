@@ -18,6 +18,7 @@ public:
     static pbx_transfering* of(const pbx_connector_api& leg);
     // The transferring leg has a user and a peer.
     static void begin(pbx_connector_api& transferring, const sig_party& target, uint32_t identity);
+    static void follow(pbx_connector_api& transferring); // when the target rings already
     explicit pbx_transfering(pbx_connector_api& transferring);
 
     void succeeded();

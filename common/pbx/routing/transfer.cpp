@@ -139,8 +139,11 @@ bool transfer(pbx_connector_api& leg, pbx_connector_api& other) {
     if (!can_transfer(leg, other))
         return false;
     pbx_connector_api &party = *leg.links().peer(), *target = other.links().peer();
-    if (!target)
+    if (!target) {
         transfer_ringing(party, other);
+        if (leg.user() && leg.links().peer() == &party)
+            pbx_transfering::follow(leg);
+    }
     for (pbx_connector_api* joined : {&party, target})
         if (joined)
             joined->intercepts().tell(&pbx_intercept::add_party, "ct", leg.parties().own);

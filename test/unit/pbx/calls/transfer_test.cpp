@@ -179,6 +179,19 @@ TEST(pbx_transfer, to_a_call_that_still_rings_follows_its_diversions) {
     EXPECT_TRUE(anna->joined_anew_with(*in));
 }
 
+TEST(pbx_transfer, to_a_call_that_still_rings_comes_back_when_it_is_declined) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
+    bob->say_facility(transfer_to("30", identify(*consulting)));
+    EXPECT_TRUE(bob->closed() && consulting->closed());
+    carol->hang_up(cause_user_busy);
+    const fake_call_ptr again = rig.bob.call();
+    ASSERT_TRUE(again);
+    again->answer();
+    EXPECT_TRUE(anna->joined_anew_with(*again));
+}
+
 TEST(pbx_transfer, identity_lets_a_setup_take_a_call_over_once_and_for_ten_seconds) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
