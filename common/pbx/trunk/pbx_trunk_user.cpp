@@ -34,12 +34,10 @@ public:
     }
 } trunk_handler;
 
-// Who has diverted or transferred the call takes the caller's place. True for a diversion.
-bool present_diverting_party(endpoint_addr& caller, call_offer& offer) {
-    bool diverted = false;
+// Who has diverted or transferred the call takes the caller's place.
+void present_diverting_party(endpoint_addr& caller, call_offer& offer) {
     for (event& facility : std::exchange(offer.facilities, {})) {
         if (const auto* diversion = facility.as<fty_event_diverting_leg2>()) {
-            diverted = true;
             offer.setup.cgpn = diversion->diverting.number;
             offer.setup.source_email = diversion->diverting.name;
             caller = {.number = offer.setup.cgpn, .h323 = offer.setup.source_email};
@@ -52,7 +50,6 @@ bool present_diverting_party(endpoint_addr& caller, call_offer& offer) {
             offer.facilities.push_back(std::move(facility));
         }
     }
-    return diverted;
 }
 
 int32_t take_wanted_line(std::vector<event>& facilities) {
@@ -168,22 +165,19 @@ route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, call_offer offer)
 route_result pbx_trunk_user::call_out(pbx_connector_api& leg, call_offer offer) {
     endpoint_addr& caller = leg.parties().own;
     const endpoint_addr real_caller = caller;
-    const bool diverted = config_.diverting && present_diverting_party(caller, offer);
+    if (config_.diverting)
+        present_diverting_party(caller, offer);
     if (config_.no_name)
         erase_facilities<fty_event_name_identification>(offer.facilities);
     const int32_t line = take_wanted_line(offer.facilities);
     choose_calling_number(caller, offer.setup);
-    const party_number unrestricted = caller.number;
     if (config_.restricted) {
         offer.setup.cgpn.set_restricted(true);
         caller.number.set_restricted(true);
     }
 
     const route_result result = call_next_device(leg, {std::move(offer)}, line);
-    if (diverted || !result)
-        caller = real_caller;
-    else
-        caller.number = unrestricted;
+    caller = real_caller;
     return result;
 }
 

@@ -244,6 +244,15 @@ TEST(pbx_trunk, decides_who_the_line_sees_calling) {
     }
 }
 
+TEST(pbx_trunk, who_has_also_rung_outside_keeps_her_number_inside) {
+    trunk_office rig("out-cgpn='77'");
+    rig.put_user("bob", "20", {"<fork e164='0171'/>"});
+    const conversation talk = rig.connect(rig.anna, "20", rig.bob);
+    EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "77");
+    talk.called->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    EXPECT_EQ(rig.carol.call()->setup().cgpn.digits(), "10");
+}
+
 TEST(pbx_trunk, each_gateway_sees_who_transfers_as_the_restricted_caller) {
     trunk_office rig("diverting='1' restricted='1' no-name='1'");
     const pbx_phone spare = rig.register_phone("second");
