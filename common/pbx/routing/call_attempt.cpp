@@ -61,7 +61,7 @@ bool call_attempt::may_be_diverted() const {
 // ---- Where it is to go
 
 template <class Way>
-route_result call_attempt::instead(Way place) {
+route_result call_attempt::instead(Way place, const cause_ie& cause_for_former) {
     const std::vector<pbx_connector_api*> before = caller().links().dependents();
     const pbx_connector_api* const peer = caller().links().peer();
     const user_ref called = std::exchange(called_, {});
@@ -90,7 +90,7 @@ route_result call_attempt::instead(Way place) {
     wait_for_next_forks();
     for (pbx_connector_api* former : before)
         if (former->links().served() == &caller())
-            unlink_and_release(*former);
+            unlink_and_release(*former, cause_for_former);
     return result;
 }
 
@@ -123,7 +123,8 @@ route_result call_attempt::call(pbx_user& object) {
 route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
     call_offer offer = with(std::move(more_facilities));
     offer.set_called(party_of(user.address()));
-    return instead([&] { return reach(user, std::move(offer), branch::phones_only); });
+    return instead([&] { return reach(user, std::move(offer), branch::phones_only); },
+                   cause_ie::of(cause_answered_elsewhere)); // or phones list it as missed
 }
 
 route_result call_attempt::divert(pbx_user& by, const sig_party& target, diversion_kind kind) {

@@ -67,7 +67,7 @@ private:
 
     // call_attempt.cpp
     template <class Way>
-    route_result instead(Way place);
+    route_result instead(Way place, const cause_ie& cause_for_former = {});
     call_offer with(std::vector<event> more_facilities) const;
     bool wants_more_digits() const;
     void on_incomplete();

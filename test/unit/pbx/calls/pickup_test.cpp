@@ -48,7 +48,7 @@ TEST(pbx_pickup, takes_only_calls_that_the_user_is_shown) {
                 if (const fake_call_ptr carol = rig.carol.call())
                     carol->answer();
             }
-            EXPECT_EQ(bob->closed(), may);
+            EXPECT_EQ(bob->cause(), may ? cause_answered_elsewhere : -1);
             EXPECT_EQ(anna->heard(), may ? "SIG_CONN" : "");
         }
     }
