@@ -42,6 +42,7 @@ struct leg_marks {
     bool api_disconnect = false;       // an application has asked for its disconnects
     bool no_name = false;              // its party's name is given to nobody
     bool calling_number_given = false; // its own address is not its user's
+    bool held_here = false;            // while holding: by an application or a mobile
     bool asked_to_hold = false;        // while holding: its peer's endpoint, by FTY_REMOTE_HOLD
     bool plays_tone = false;           // without a partner it lives only while its media are joined
     bool is_conference = false;        // it never hangs up, and all in it would hear music

@@ -66,6 +66,8 @@ bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
             leg.state().set_flag(call_flag::holding, true);
         if (facility.is<fty_event_retrieve_notify, fty_event_remote_retrieve>())
             leg.state().set_flag(call_flag::holding, false);
+        if (facility.is<fty_event_hold_notify, fty_event_remote_hold>())
+            leg.marks().held_here = false;
         if (facility.is<fty_event_remote_hold, fty_event_remote_retrieve>())
             leg.marks().asked_to_hold = facility.is<fty_event_remote_hold>();
         if (!leg.released() && !serve_request(leg, facility))

@@ -12,12 +12,18 @@
 
 namespace tarv_os {
 
+// Not by its phone, which sees to its media itself.
+static bool is_away(const pbx_connector_api& leg) {
+    return leg.marks().held_here && leg.state().has(call_flag::holding);
+}
+
 bool hold(pbx_connector_api& leg) {
     pbx_connector_api* peer = leg.links().peer();
     if (!peer || leg.state().has(call_flag::holding))
         return false;
     peer->xmit_fty(fty_event_hold_notify{});
     play_music_on_hold(*peer);
+    leg.marks().held_here = true;
     leg.state().set_flag(call_flag::holding, true);
     return true;
 }
@@ -25,6 +31,7 @@ bool hold(pbx_connector_api& leg) {
 void end_hold(pbx_connector_api& leg) {
     if (!leg.state().has(call_flag::holding))
         return;
+    leg.marks().held_here = false;
     const bool was_asked = std::exchange(leg.marks().asked_to_hold, false);
     if (pbx_connector_api* peer = leg.links().peer())
         peer->xmit_fty(was_asked ? event(fty_event_remote_retrieve{})
@@ -36,8 +43,13 @@ void retrieve(pbx_connector_api& leg) {
     if (!leg.state().has(call_flag::holding))
         return;
     end_hold(leg);
-    if (pbx_connector_api* peer = leg.links().peer())
+    pbx_connector_api* peer = leg.links().peer();
+    if (peer && is_away(*peer)) {
+        peer->media().pause();
+        play_music_on_hold(leg);
+    } else if (peer) {
         leg.media().join_unpause(*peer);
+    }
 }
 
 void pbx_connector_api::hold_request() {

@@ -57,6 +57,23 @@ TEST(pbx_hold, by_an_application_plays_music_until_the_retrieve) {
     EXPECT_TRUE(unanswered->closed());
 }
 
+TEST(pbx_hold, by_applications_of_both_lasts_until_both_retrieve) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    rig.leg_of("bob").hold_request();
+    rig.tones().take_call()->answer();
+    rig.leg_of("anna").hold_request();
+    rig.tones().take_call()->answer();
+    rig.leg_of("anna").retrieve_request();
+    const fake_call_ptr music = rig.tones().take_call();
+    ASSERT_TRUE(music);
+    music->answer();
+    EXPECT_TRUE(anna->joined_anew_with(*music) && bob->paused());
+    rig.leg_of("bob").retrieve_request();
+    serial_queue_run();
+    EXPECT_TRUE(anna->joined_anew_with(*bob));
+}
+
 TEST(pbx_transfer, blind_one_keeps_the_old_call_until_the_target_answers) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
