@@ -7,8 +7,8 @@ namespace tarv_os {
 constexpr int max_chunk_size_line = 8;
 constexpr int max_trailer_line = 8000;
 
-http_body::http_body(const http_head& head)
-    : chunked_(head.chunked), missing_(head.content_length) {
+http_body::http_body(const http_head& head, trace_switch trace)
+    : chunked_(head.chunked), length_(head.content_length), missing_(length_), trace_(trace) {
     if (missing_ < 0)
         state_ = state::broken;
     else if (chunked_)
@@ -21,9 +21,16 @@ bool http_body::take(packet& input) {
     for (bool more = true; more && !input.empty();) {
         switch (state_) {
         case state::bytes: {
+            if (chunked_)
+                trace_("add chunk data: missing=%i raw_recv_data->length()=%i "
+                       "post_received_len=%i post_chunk_len=%i",
+                       missing_, input.length(), length_ - missing_, length_);
             packet piece = input.take_head(missing_);
             missing_ -= piece.length();
             data.join(std::move(piece));
+            if (!chunked_)
+                trace_("recv_data_len=%i post_content_cnt=%i post_content_len=%i", data.length(),
+                       length_ - missing_, length_);
             if (!missing_)
                 state_ = chunked_ ? state::chunk_size : state::ended;
             break;
@@ -55,11 +62,13 @@ bool http_body::take_chunk_size(packet& input) {
         return true;
     size_t digits;
     const uint32_t size = str::to_unsigned(line, 16, &digits);
-    missing_ = static_cast<int32_t>(size);
+    missing_ = length_ = static_cast<int32_t>(size);
     if (!digits || missing_ < 0)
         state_ = state::broken;
     else
         state_ = size ? state::bytes : state::trailer;
+    if (state_ == state::trailer)
+        trace_("post_complete: recv_data=%i raw_recv_data=%i", data.length(), input.length());
     return true;
 }
 

@@ -1,6 +1,7 @@
 // Where the body of a request ends: at its length, or behind its last chunk (RFC 2616, 3.6.1).
 #pragma once
 
+#include "common/os/trace_switch.h"
 #include "common/protocol/http/http_head.h"
 
 namespace tarv_os {
@@ -8,7 +9,7 @@ namespace tarv_os {
 class http_body {
 public:
     http_body() = default; // none at all
-    explicit http_body(const http_head& head);
+    http_body(const http_head& head, trace_switch trace);
 
     // Moves what belongs to the body from the input to `data`. False when its framing is broken.
     bool take(packet& input);
@@ -24,7 +25,9 @@ private:
 
     state state_ = state::ended;
     bool chunked_ = false;
-    int32_t missing_ = 0; // of the body or the chunk
+    int32_t length_ = 0;  // of the body or the chunk
+    int32_t missing_ = 0; // of that
+    trace_switch trace_;
 };
 
 } // namespace tarv_os

@@ -163,6 +163,7 @@ void http_head::read_field(std::string_view name, std::string_view value) {
     } else if (is("Connection")) {
         if (says("close") || says("Upgrade")) {
             close_after = says("close");
+            upgrade = !close_after;
             keep_alive = false;
         }
         keep_alive |= says("Keep-Alive");

@@ -82,6 +82,7 @@ struct http_head {
     bool version_11 = false;
     bool keep_alive = false;
     bool close_after = false;
+    bool upgrade = false; // to another protocol
 
     // Of "/a/b/page.htm?x=1":
     std::string target;    // all of it

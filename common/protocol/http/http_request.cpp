@@ -226,7 +226,7 @@ void http_request::begin_request() {
     ++requests_;
     answered_ = 0;
     head = http_head::read(head_reader_.text(), settings_.home);
-    request_ = {.body = http_body(head)};
+    request_ = {.body = http_body(head, settings_.http_trace)};
     close_after_ = head.close_after;
     enter(head.method);
     settings_.http_trace("uri=%s", head.path);
@@ -235,6 +235,8 @@ void http_request::begin_request() {
         settings_.http_trace("Boundary=%s", head.boundary);
     if (head.close_after)
         settings_.http_trace("Close-token");
+    if (head.upgrade)
+        settings_.http_trace("Upgrade");
     if (head.chunked)
         settings_.http_trace("HTTP:chunked post");
 

@@ -71,6 +71,7 @@ private:
     unsigned user_level() const override { return request_.level; }
     std::string_view realm() const override { return settings_.realm; }
     const trace_switch& servlet_trace() const override { return settings_.servlet_trace; }
+    const trace_switch& http_trace() const override { return settings_.http_trace; }
     void send_response(packet content, piece which) override;
     void send(packet header, packet body, piece which, later_content later) override;
     using serial::send;

@@ -27,10 +27,8 @@ public:
     virtual std::string_view user() const { return {}; } // whose password was checked
     virtual unsigned user_level() const { return 0; }
     virtual std::string_view realm() const { return {}; }
-    virtual const trace_switch& servlet_trace() const {
-        static const trace_switch off;
-        return off;
-    }
+    virtual const trace_switch& servlet_trace() const { return no_trace; }
+    virtual const trace_switch& http_trace() const { return no_trace; }
 
     // The last piece of an answer ends the request. Its servlet is deleted when the call into it
     // has returned.
@@ -59,6 +57,9 @@ public:
 
 protected:
     ~servlet_context() = default;
+
+private:
+    static constexpr trace_switch no_trace{};
 };
 
 // Hears nothing before login_ok.

@@ -41,7 +41,9 @@ private:
         if (file && file->flags & httpfile_flag::tftp &&
             (file->type == httpfile_type::static_file || file->type == httpfile_type::vars)) {
             access_flags = file->flags;
+            trace("servlet:get");
             servlet_ = servlet_factory(*this, file->type, http_method::get);
+            trace("servlet:getdone");
         } else {
             trace("error 1");
             error_ = file_not_found;
@@ -87,6 +89,7 @@ private:
         pending_.drop_head(tftp_block_size);
         ++block_;
         trace("in sequence l=%i c=%i", pending_.length(), last_);
+        trace("send next");
         if (last_ || pending_.length() >= tftp_block_size)
             send_block();
         else

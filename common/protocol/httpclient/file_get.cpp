@@ -32,12 +32,12 @@ void file_get::serial_event(serial*, event& e) {
 }
 
 // Writes what waits, and closes when that is wished and nothing is under way.
-void file_get::go_on() {
+void file_get::go_on(const char* why_it_closes) {
     if (state_ == state::ready && !reads_ && !unwritten_.empty()) {
         state_ = state::busy;
         send(file_, file_event_write{std::exchange(unwritten_, {})});
     } else if (close_pending_ && (state_ == state::ready || state_ == state::failed)) {
-        debug::printf("%s.%i:close: close file", name(), level());
+        debug::printf("%s.%i:%s", name(), level(), why_it_closes);
         state_ = state::closing;
         send(file_.get() ? *file_.get() : *this, file_event_close{});
     }
@@ -94,9 +94,10 @@ void file_get::on_read(file_event_read_result& e) {
     } else {
         recv_next(); // nobody would ask
     }
-    go_on();
-    if (e.eof)
-        recv_data({});
+    if (!e.eof)
+        return go_on();
+    go_on("close file (eof in read_result)");
+    recv_data({});
 }
 
 void file_get::send_data(packet data) {
@@ -105,7 +106,7 @@ void file_get::send_data(packet data) {
     close_pending_ = !data;
     if (!failed_)
         unwritten_.join(std::move(data));
-    go_on();
+    go_on("send_data:close");
 }
 
 void file_get::on_write(file_event_write_result& e) {
@@ -122,17 +123,27 @@ void file_get::on_write(file_event_write_result& e) {
 
 void file_get::close() {
     debug::printf("%s.%u:file_get close received,cleanup", name(), level());
+    if (!unwritten_.empty())
+        debug::printf("%s.%u:file_get close received delete tx_data %x", name(), level(),
+                      unwritten_.length());
     failed_ |= !unwritten_.empty();
     unwritten_ = {};
-    close_pending_ = true;
-    go_on();
+    if (std::exchange(close_pending_, true))
+        debug::printf("%s.%i:close: pending close", name(), level());
+    else if (state_ == state::opening)
+        debug::printf("%s.%i:close: pending fileopen %i %i", name(), level(), reads_, !reads_);
+    else if (state_ == state::busy)
+        debug::printf("%s.%i:close: pending read or write %i %i", name(), level(), reads_, !reads_);
+    go_on("close: close file");
 }
 
 void file_get::on_close(file_event_close& e) {
     debug::printf("%s.%i:file_get file close from fileprovider", name(), level());
     state_ = state::closing;
-    if (file_.get())
+    if (file_.get()) {
+        debug::printf("%s.%i:file_get send serial close to file", name(), level());
         send(drive_.get(), serial_event_close{std::exchange(file_, {}).get()});
+    }
     if (e.reason != file_close_reason::user) {
         debug::printf("HTTPCLIENT:FILE CLOSE REASON(%u)='%s'", e.reason,
                       file_close_reason_name(e.reason));
@@ -141,6 +152,7 @@ void file_get::on_close(file_event_close& e) {
         status(true, 201, 0);
     }
     recv_data({});
+    debug::printf("%s.%i:file_get remove and close file_get", name(), level());
     leave();
 }
 

@@ -30,7 +30,7 @@ private:
     void on_read(file_event_read_result& e);
     void on_write(file_event_write_result& e);
     void on_close(file_event_close& e);
-    void go_on();
+    void go_on(const char* why_it_closes = "close file (close pending in file_open_result)");
     void fail();
 
     const serial_ptr<file_provider> drive_;

@@ -99,7 +99,7 @@ void handset_copy::add_or_update(const handset_entry& told, context_t registrati
         return update(*known, told, registration, system_ac);
     if (known) {
         trace_("DECTLOCALUSERS: line %i, add ep, IPEI %s, reg reference dismatch, "
-               "state %i, del ack %i.",
+               "state %i, del ack %i",
                537, told.ipei, static_cast<int>(known->told()), known->holders());
         return;
     }
@@ -215,7 +215,7 @@ void handset_copy::release(dectlocalendpoint& handset) {
 }
 
 void handset_copy::erase(dectlocalendpoint& handset) {
-    trace_("DECTLOCALUSERS: delete EP 0x%x %s", handset.reference, handset.ipei);
+    trace_("DECTLOCALUSERS: delete EP %x %s", handset.reference, handset.ipei);
     unindex_cki(handset);
     by_reference_.erase(handset.reference);
     handsets_.erase(handset.ipei);

@@ -45,6 +45,11 @@ void radio_distribution::radio_unregistered(context_t radio) {
 // ---- News
 
 void radio_distribution::queue_change(users_command command, const dectendpoint& handset) {
+    database_.self.trace("DECTUSERS: queue radios update info: command = %s, ep ref = 0x%x",
+                         command == users_command::add      ? "add"
+                         : command == users_command::update ? "update"
+                                                            : "delete",
+                         mem_stamp(&handset));
     const users_handsets change{.command = command, .handsets = {handset.entry()}};
     if (!database_.start.operation) {
         changes_.push_back(write_dect_message(users_message(change)));
@@ -83,6 +88,7 @@ bool radio_distribution::next_news() {
         current_ = news{std::move(changes_.front()), false, {}}, changes_.pop_front();
     else
         return false;
+    database_.self.trace("DECTUSERS: next packet found, ref = %x", ++last_packet_);
     for (const bool synchronising : {false, true})
         for (const auto& [radio, agent] : agents_)
             if (agent->synchronising == synchronising)
@@ -99,6 +105,8 @@ bool radio_distribution::send_next_news() {
         }
         const context_t radio = current_->due.front();
         current_->due.pop_front();
+        database_.self.trace("DECTUSERS: next radio to inform: %x", radio);
+        database_.self.trace("DECTUSERS: send info pckt to a radio.");
         const auto agent = agents_.find(radio);
         if (agent == agents_.end() || (current_->only_settings && !agent->second->wants_settings))
             continue;

@@ -58,6 +58,7 @@ private:
     packet system_config_; // waiting; a newer one takes its place
     std::deque<packet> changes_;
     std::optional<news> current_;
+    uint32_t last_packet_ = 0; // its number, for traces
     context_t last_synchronised_ = 0;
     part_timer timer_;
 };

@@ -9,16 +9,21 @@ constexpr int max_multipart_line = 8191;
 constexpr size_t max_multipart_value = 1023;
 constexpr size_t max_multipart_fields = 49;
 
-multipart_reader::multipart_reader(const http_head& request)
-    : delimiter_("--" + request.boundary),
-      file_length_(int64_t{request.content_length} - std::ssize("\r\n" + delimiter_ + "--\r\n")),
-      state_(request.boundary.empty() ? state::no_file : state::skipping) {}
+multipart_reader::multipart_reader(const servlet_context& request)
+    : trace_(request.http_trace()), delimiter_("--" + request.head.boundary),
+      length_(request.head.content_length),
+      file_length_(int64_t{length_} - std::ssize("\r\n" + delimiter_ + "--\r\n")),
+      state_(request.head.boundary.empty() ? state::no_file : state::skipping) {}
 
 packet multipart_reader::exec_post(packet& body, bool body_complete) {
+    if (state_ != state::file)
+        trace_("post_content_cnt=%i", taken_ + body.length());
     while (state_ != state::file && state_ != state::no_file)
         if (!take_line(body))
             return {};
     const int64_t missing = file_length_ - file_taken_;
+    if (state_ == state::file)
+        trace_("file: fl=%i fc=%i dl=%i", file_length_, file_taken_ + body.length(), body.length());
     if (state_ == state::no_file || file_complete_) {
         body = {};
         return {};
@@ -39,6 +44,7 @@ bool multipart_reader::take_line(packet& body) {
     if (!whole && length <= max_multipart_line)
         return false;
     const packet line = body.take_head(whole ? length + end : length);
+    taken_ += line.length();
     file_length_ -= line.length();
     if (!std::exchange(in_long_line_, !whole))
         read_line(line.copy_head(std::min(length, max_multipart_line)).str());
@@ -62,7 +68,12 @@ void multipart_reader::read_line(std::string_view line) {
 void multipart_reader::read_part_header(std::string_view line) {
     if (line.empty()) {
         state_ = !part_is_file_ ? state::value : file_length_ < 0 ? state::no_file : state::file;
+        trace_("post_part");
+        if (state_ == state::file)
+            trace_("postheader: fl=%i cl=%i header=%i", file_length_, length_, taken_);
     } else if (const auto value = str::after_prefix(line, "Content-Disposition:")) {
+        for (std::string_view rest = *value; trace_ && !rest.empty();)
+            trace_("argv=%s", str::take_word(rest));
         const header_parameters parameters(*value, ';');
         part_ = {std::string(parameters["name"]), std::string(parameters["filename"])};
         part_is_file_ = parameters.find("filename").has_value();

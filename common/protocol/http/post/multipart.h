@@ -2,7 +2,7 @@
 // parts in front of it and the closing boundary leave of the body's.
 #pragma once
 
-#include "common/protocol/http/http_head.h"
+#include "common/protocol/http/servlet.h"
 
 namespace tarv_os {
 
@@ -13,7 +13,7 @@ public:
         std::string value; // its first line; of the file its name
     };
 
-    explicit multipart_reader(const http_head& request);
+    explicit multipart_reader(const servlet_context& request);
 
     // Takes what it can from the body, and gives the next bytes of the file. None until the file
     // has begun, and for its last bytes until the body is complete.
@@ -32,8 +32,11 @@ private:
     void read_line(std::string_view line);
     void read_part_header(std::string_view line);
 
+    const trace_switch& trace_;
     const std::string delimiter_;
-    int64_t file_length_; // until the file begins: were it to begin now
+    const int32_t length_; // of the whole body
+    int32_t taken_ = 0;    // of that, in front of the file
+    int64_t file_length_;  // until the file begins: were it to begin now
     int64_t file_taken_ = 0;
     bool file_complete_ = false;
     state state_;

@@ -17,7 +17,7 @@ private:
     void recv_content(packet& body, bool complete) override {
         if (!complete)
             return;
-        file_ = multipart_reader(context.head).exec_post(body, complete);
+        file_ = multipart_reader(context).exec_post(body, complete);
         if (!file_)
             return refuse("BMC upload - miss file");
         packet start = file_.copy_head(signature_at + signature.size());

@@ -26,9 +26,16 @@ private:
     }
 
     bool take_part_header() { // whether it is that of the field
+        const trace_switch& trace = context.http_trace();
         bool found = false;
-        for (std::string_view line; !(line = str::take_line(rest_)).empty();)
+        for (std::string_view line; !(line = str::take_line(rest_)).empty();) {
+            int number = 0;
+            for (std::string_view words = line; trace && !words.empty();)
+                trace("%i: <%s>", number++, str::take_word(words));
             found |= str::equal_nocase(header_parameters(line, ';')["name"], "cmd");
+        }
+        if (found)
+            trace("qs cmd found");
         return found;
     }
 

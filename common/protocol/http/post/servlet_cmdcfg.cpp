@@ -20,7 +20,7 @@ private:
     void recv_content(packet& body, bool complete) override {
         if (!complete)
             return;
-        file_ = multipart_reader(context.head).exec_post(body, complete).str();
+        file_ = multipart_reader(context).exec_post(body, complete).str();
         if (file_.starts_with("\xef\xbb\xbf"))
             file_.erase(0, 3);
         if (file_.empty())

@@ -92,7 +92,7 @@ private:
         body_complete_ ? answer("") : context.recv_more();
     }
 
-    multipart_reader form_{context.head};
+    multipart_reader form_{context};
     state state_ = state::asking;
     packet pending_ = packet::empty_packet(); // of the file, not yet written
     packet complaint_;                        // the module's last, about any piece

@@ -23,7 +23,7 @@ private:
         if (!modman::find(module.c_str()))
             return refuse("Unknown target");
 
-        multipart_reader form(context.head);
+        multipart_reader form(context);
         packet file = form.exec_post(body, complete);
         command_text command("mod post ");
         command.add_word(module).add(" ").add_word(path);

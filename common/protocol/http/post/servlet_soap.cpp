@@ -29,7 +29,7 @@ private:
         } else {
             command.put_tail(
                 command_text(content).add_word(str::view(context.get_query("cn"))).add(" ").str());
-            command.join(multipart_reader(context.head).exec_post(body, complete));
+            command.join(multipart_reader(context).exec_post(body, complete));
         }
         context.cmd_start(std::move(command));
     }

@@ -73,15 +73,16 @@ private:
     }
 
     void serial_timeout(context_t) override {
-        debug::printf("webdav_client::serial_timeout() Blocking operation 0x%X",
-                      current_.asked.number());
+        debug::printf("webdav_client::serial_timeout() Blocking operation 0x%X(0x%X)",
+                      current_.asked.number(), method());
     }
 
     void take(operation next) {
         if (!current_.asked)
             return start(std::move(next));
-        traces.own("webdav_client::serial_event() Postpone operation 0x%X ...",
-                   next.asked.number());
+        traces.own("webdav_client::serial_event() Busy with operation 0x%X(0x%X)",
+                   current_.asked.number(), method());
+        traces.own("webdav_client::serial_event() Postpone operation 0x%X", next.asked.number());
         postponed_.push_back(std::move(next));
         if (!blocking_timer_.running())
             blocking_timer_.start(blocking_ticks);
@@ -191,8 +192,7 @@ private:
         operation next = std::move(postponed_.front());
         postponed_.pop_front();
         blocking_timer_.stop();
-        traces.own("webdav_client::idle() Process postponed operation 0x%X ...",
-                   next.asked.number());
+        traces.own("webdav_client::idle() Process postponed operation 0x%X", next.asked.number());
         start(std::move(next));
     }
 

@@ -89,7 +89,8 @@ private:
     }
 
     void on_close(file_event_close& e) {
-        traces.own("webdav_file::close() chunked_writing=%u ...", putting_);
+        traces.own("webdav_file::close() chunked_writing=%u http_context=0x%X ...", putting_,
+                   context());
         close_reason_ = e.reason;
         operation_ = operation::close;
         if (putting_)
@@ -155,7 +156,21 @@ private:
         finish(whole && fits ? file_result::success : file_result::error);
     }
 
+    std::string step() const override {
+        static constexpr uint32_t events[] = {
+            0,
+            file_event_open::type.number,
+            file_event_open::type.number,
+            file_event_read::type.number,
+            file_event_write::type.number,
+            file_event_close::type.number,
+        };
+        return lib_string(" operation=%x method=%x", events[static_cast<int>(operation_)],
+                          operation_ == operation::none ? 0 : method());
+    }
+
     void body_sent() override {
+        traces.own("webdav_file::sent(0x%X) position=%u ...", context(), position_);
         if (operation_ == operation::write)
             finish(file_result::success);
     }

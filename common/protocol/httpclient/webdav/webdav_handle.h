@@ -13,6 +13,7 @@ class webdav_handle : public serial,
                       public retirable,
                       protected webdav_requester {
 public:
+    ~webdav_handle() override { traces.own("%s::~%s() ...", class_name, class_name); }
     void try_delete();
 
 protected:
@@ -29,10 +30,11 @@ private:
 };
 
 inline void webdav_handle::try_delete() {
-    traces.own("%s::try_delete()%s ...", class_name, is_busy() ? " Postpone deletion" : "");
+    traces.own("%s::try_delete() ...", class_name);
     alive_ = false;
-    if (!is_busy())
-        retire(owner_.remove(*this));
+    if (is_busy())
+        return traces.own("%s::try_delete() Postpone deletion ...", class_name);
+    retire(owner_.remove(*this));
 }
 
 inline void webdav_handle::reply(event result) {

@@ -30,7 +30,13 @@ void webdav_requester::request(httpclient_event_request request, connection use)
         reader_.reset();
     running_ = true;
     answered_ = false;
+    method_ = request.method;
     client_->request(context_, std::move(request));
+}
+
+unsigned webdav_requester::method() const {
+    static constexpr uint8_t numbers[] = {0, 1, 3, 2, 5, 7, 8, 9, 10, 4};
+    return numbers[static_cast<int>(method_)];
 }
 
 void webdav_requester::propfind(std::string_view url, int depth) {
@@ -59,7 +65,8 @@ void webdav_requester::disconnect() {
 }
 
 void webdav_requester::status(url_context context, bool, int status, int content_length) {
-    traces.own("%s::status(0x%X) status=%i ...", class_name, context, status);
+    if (traces.own)
+        traces.own("%s::status(0x%X) status=%i%s ...", class_name, context, status, step());
     if (!is_current(context))
         return debug::printf("%s::status(0x%X) ERROR: Wrong transaction context!", class_name,
                              context);
@@ -76,7 +83,9 @@ void webdav_requester::status(url_context context, bool, int status, int content
 }
 
 void webdav_requester::recv_data(url_context context, packet data) {
-    traces.own("%s::recv_data(0x%X) len=%u ...", class_name, context, data.length());
+    if (traces.own)
+        traces.own("%s::recv_data(0x%X) data=0x%X len=%u%s ...", class_name, context, bool(data),
+                   data.length(), step());
     if (!is_current(context)) {
         if (data) // else the connection would stay, and not hear that the server closes
             client_->recv_next(context);
@@ -98,8 +107,10 @@ void webdav_requester::recv_data(url_context context, packet data) {
 }
 
 void webdav_requester::sent(url_context context) {
-    if (is_current(context))
-        body_sent();
+    if (!is_current(context))
+        return debug::printf("%s::sent(0x%X) ERROR: Wrong transaction context!", class_name,
+                             context);
+    body_sent();
 }
 
 file_result webdav_requester::result_of(int status, results known) {

@@ -29,7 +29,9 @@ protected:
     void propfind(std::string_view url, int depth); // its responses go to put_entry
     void send_data(packet data);
     bool running() const { return running_; }
-    void abandon(); // nothing more is heard of the request
+    url_context context() const { return context_; } // of the last request
+    unsigned method() const;                         // of that, as traces number it
+    void abandon();                                  // nothing more is heard of the request
     void disconnect();
 
     // Whether the body is wanted. If not, the request is over.
@@ -37,6 +39,7 @@ protected:
     virtual void take_body(packet) {}
     virtual void body_ended(bool whole) = 0; // also without any answer
     virtual void body_sent() {}
+    virtual std::string step() const { return {}; } // for traces
     void put_entry(webdav_entry) override {}
 
     // The result that stands for a status; any other is an error.
@@ -57,6 +60,7 @@ private:
     const char* const client_name_;
     httpclient_ptr client_; // none on a device without an HTTP client
     url_context context_ = 0;
+    httpclient_method method_{};
     bool running_ = false;
     bool answered_ = false;
     int64_t missing_ = 0; // of the length that the answer has announced

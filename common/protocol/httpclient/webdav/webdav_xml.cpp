@@ -119,6 +119,7 @@ void webdav_xml::read_responses() {
                                        : document.get_next_tag(0, nullptr, last_read_);
         if (next == xml_io::none || !document.closed(next))
             return;
+        trace_("webdav_xml::read() [%u] %s", next, document.text(next));
         if (std::exchange(last_read_, next) == xml_io::none)
             local_name(0); // for the prefixes that it declares
         if (local_name(next) != "response")
@@ -155,6 +156,15 @@ static std::string dav_text_of(const xml_io& document, xml_io::index element) {
     return plain;
 }
 
+void webdav_xml::trace_date(std::string_view name, std::string_view text, int64_t date) const {
+    trace_("webdav_xml::read_%s() content: %s", name, text);
+    if (!trace_)
+        return;
+    const std::tm utc = lib_gmtime(date);
+    trace_("webdav_xml::read_%s() Result: %02i:%02i:%02i %02i.%02i.%04i", name, utc.tm_hour,
+           utc.tm_min, utc.tm_sec, utc.tm_mday, utc.tm_mon + 1, utc.tm_year + 1900);
+}
+
 void webdav_xml::read_element(xml_io::index element, std::string_view inside, webdav_entry& entry) {
     const xml_io& document = window_->document;
     for (auto child = document.get_tag(element); child != xml_io::none;
@@ -175,9 +185,9 @@ void webdav_xml::read_element(xml_io::index element, std::string_view inside, we
         else if (is("prop", "getcontentlength"))
             entry.size = str::to_unsigned(value, 10);
         else if (is("prop", "creationdate"))
-            entry.created = iso_date_seconds(value);
+            trace_date(name, value, entry.created = iso_date_seconds(value));
         else if (is("prop", "getlastmodified"))
-            entry.modified = http_date_seconds(value);
+            trace_date(name, value, entry.modified = http_date_seconds(value));
     }
 }
 

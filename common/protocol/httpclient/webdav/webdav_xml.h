@@ -37,6 +37,7 @@ private:
     bool make_room();
     void read_responses();
     void read_element(xml_io::index element, std::string_view inside, webdav_entry& entry);
+    void trace_date(std::string_view name, std::string_view text, int64_t date) const;
     std::string local_name(xml_io::index element); // in small letters; empty unless it is of DAV
 
     webdav_xml_callback& callback_;
