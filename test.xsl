@@ -21,13 +21,14 @@
         h1 a { color: #fff; }
         .passed { background: #18794e; }
         .error { scroll-margin-top: 60vh; } /* the link shows what led to it, too */
-        .why { padding: 6px 12px; max-height: 50vh; overflow: auto; background: #fdecec; }
+        .why { padding: 6px 12px; max-height: 75vh; overflow: auto; background: #fdecec; }
         .why, .error div { font: 13px/1.6 monospace; white-space: pre-wrap; overflow-wrap: anywhere; }
         .step { display: flex; background: #e8e8e8; }
         .step > b { flex: 0 0 16em; padding-right: 1em; }
         .step div, .dbg { white-space: pre-wrap; overflow-wrap: anywhere; }
         .children { padding-left: 2em; }
         .text div { display: inline; }
+        .step, .dbg { content-visibility: auto; contain-intrinsic-size: auto 24px; }
         .dbg { padding-left: 40px; color: #444; }
       </style>
     </head>

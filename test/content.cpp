@@ -25,6 +25,9 @@ std::string test_read_hex(std::string_view digits) {
         const char* behind = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;
         if (behind == at + 2)
             bytes += static_cast<char>(byte);
+        else if (!isspace(static_cast<unsigned char>(*at)))
+            remark(lib_string("no pair of digits: %s",
+                              std::string(at, std::min<size_t>(end - at, 8))));
         at = std::max(behind, at + 1);
     }
     return bytes;

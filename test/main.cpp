@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <fstream>
 #include <thread>
 
@@ -28,7 +29,7 @@ int main(int argc, char** argv) {
         while (!debugger_attached())
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
 
-    test_engine engine(report);
+    std::vector<const char*> scripts;
     auto script = std::ranges::find(arguments, "-in");
     if (script == arguments.end())
         fputs("Nothing to run. Scripts stand behind -in:\n"
@@ -36,9 +37,21 @@ int main(int argc, char** argv) {
               stderr);
     else
         while (++script != arguments.end() && !script->starts_with('-'))
-            engine.add_script(script->data());
-    if (std::find(script, arguments.end(), "-in") != arguments.end())
-        fputs("Only the scripts behind the first -in are run.\n", stderr);
+            scripts.push_back(script->data());
+    for (; script != arguments.end(); ++script)
+        if (!script->starts_with('-') && script[-1] != "-out")
+            fprintf(stderr, "Only the scripts behind the first -in are run: not %s\n",
+                    script->data());
+    for (const char* name : scripts)
+        if (std::error_code none; std::filesystem::equivalent(name, report, none)) {
+            puts("Error: file open failed");
+            fprintf(stderr, "%s: the report would take the place of this script\n", name);
+            return 1;
+        }
+
+    test_engine engine(report);
+    for (const char* name : scripts)
+        engine.add_script(name);
     engine.run();
     engine.exit(0);
 }

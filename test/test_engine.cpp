@@ -195,9 +195,10 @@ std::string test_engine::explanation() const {
     std::string earlier;
     std::string last =
         here.name() + ": " + (used_up_ ? "no more steps" : str::collapse_blanks(here.line()));
+    bool first = last.ends_with(": "); // there is no line to show
     for (const auto& [place, text] : remarks_)
         if (place == here)
-            last += (last.ends_with(": ") ? "" : "\n    ") + text;
+            last += (std::exchange(first, false) ? "" : "\n    ") + text;
         else
             earlier += place.name() + ": " + text + '\n';
     return earlier + last;

@@ -53,6 +53,8 @@ call* create_call_for(serial& user, signaling& stack, const script_element& aske
 template <class Object>
 Object* object_of_user(const char* user_name) {
     auto* user = user_name ? dynamic_cast<serial*>(find_test_object(user_name)) : nullptr;
+    if (user_name && !user)
+        remark(lib_string("no object %s", user_name));
     return user ? dynamic_cast<Object*>(user->user()) : nullptr;
 }
 
