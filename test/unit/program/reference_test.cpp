@@ -233,6 +233,14 @@ TEST(reference, describes_all_events) {
             documented[event] = fields;
     }
 
+    for (const auto& file : std::filesystem::directory_iterator(project_root() / "test/events")) {
+        const std::string forms = content_of_file(file.path()), field = " f(\"";
+        for (size_t at = 0; (at = forms.find(field, at)) != forms.npos;) {
+            at += field.size();
+            field_names.insert(forms.substr(at, forms.find('"', at) - at));
+        }
+    }
+
     for (const auto* form = script_form_base::first(); form; form = form->next()) {
         const std::string event = form->name();
         if (event.starts_with("test_"))
