@@ -34,8 +34,8 @@ void pbx_connector_api::end() {
     release_peers(*this, {});
     links_.leave_all();
     media_.leave();
-    intercepts_.end();
     owner_.leave();
+    intercepts_.end();
     on_end();
     intercepts_.end(); // those that were added meanwhile
     retire(pbx_.legs().take(*this));
