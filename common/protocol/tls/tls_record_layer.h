@@ -92,6 +92,8 @@ private:
     packet handshake_;   // bytes of messages that are not complete
     packet sslv2_hello_; // as received, for the digests
 
+    rsa_public_key known_server_; // once it is connected
+
     awaited awaited_ = awaited::nothing;
     bool certificate_verified_ = false; // that of the client, in this handshake
     bool application_data_allowed_ = false;

@@ -202,6 +202,10 @@ void tls_record_layer::recv_certificate(const packet& body) {
         result = judge_peer();
     if (result != x509_result::ok && !has_option(socket_option::tls_connect_untrusted))
         return send_alert(alert_for(result));
+    // The user has judged the name of the first one.
+    const rsa_public_key& key = context_.peer.key;
+    if (!of_client && known_server_ && !(key && key.der().equal(known_server_.der())))
+        return send_alert(tls_alert::bad_certificate);
     if (!of_client)
         awaited_ = awaited::hello_done;
 }
@@ -266,6 +270,8 @@ void tls_record_layer::recv_finished(const packet& body, const tls_handshake_has
         finish();
     if (is_server())
         provider_.store_session(socket_, context_);
+    else
+        known_server_ = context_.peer.key;
     awaited_ = awaited::renegotiation;
     application_data_allowed_ = true;
     socket_.handshake_done();
