@@ -72,7 +72,7 @@ void http_public_paths::read(std::string_view list) {
 
 bool http_public_paths::entry::covers(std::string_view wanted) const {
     if (const auto below = str::after_prefix(wanted, path))
-        return below->empty() || path.ends_with('/') || below->rfind('/') == 0;
+        return below->empty() || path.ends_with('/') || below->find_last_of("/\\") == 0;
     return str::after_prefix(path, wanted) == "/";
 }
 
