@@ -74,7 +74,11 @@ route_result call_attempt::reach(pbx_user& object, call_offer offer, branch on) 
         return route_result::refused(cause_routing_error);
     if (caller().state().was_connected() && !may_join(caller(), &object))
         return route_result::refused(cause_facility_rejected);
-    if (on != branch::fork && !pbx_.peers().is_pbx(object)) { // that one tells who it is
+    // Another PBX tells who it is, and who is passed on to a phone keeps his party until its
+    // answer.
+    const bool is_named_later =
+        pbx_.peers().is_pbx(object) || (caller().state().was_connected() && !object.pseudo());
+    if (on != branch::fork && !is_named_later) {
         caller().parties().remote.cn = object.address().cn;
         caller().parties().remote.dn = object.address().dn;
     }

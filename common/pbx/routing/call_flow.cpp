@@ -116,7 +116,7 @@ void pass_answer(pbx_connector_api& leg, pbx_connector_api& caller, sig_event_co
     if (caller.state().was_connected()) {
         make_peers(caller, leg);
         send_ct_complete(caller, transfer_end::primary);
-        caller.media().join_unpause(leg);
+        begin_media(caller, leg);
         return caller.state().report("r-ct");
     }
 

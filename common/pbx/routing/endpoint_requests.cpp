@@ -55,6 +55,15 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     return true;
 }
 
+// The phone, whoever has held the call.
+void take_back(pbx_connector_api& leg) {
+    leg.marks().held_here = false;
+    leg.state().set_flag(call_flag::holding, false);
+    pbx_connector_api* peer = leg.links().peer();
+    if (peer && !leg.media().partner()) // an application has, and music plays
+        leg.media().join_unpause(*peer);
+}
+
 } // namespace
 
 bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
@@ -65,7 +74,7 @@ bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
         if (facility.is<fty_event_hold_notify, fty_event_remote_hold>())
             leg.state().set_flag(call_flag::holding, true);
         if (facility.is<fty_event_retrieve_notify, fty_event_remote_retrieve>())
-            leg.state().set_flag(call_flag::holding, false);
+            take_back(leg);
         if (facility.is<fty_event_hold_notify, fty_event_remote_hold>())
             leg.marks().held_here = false;
         if (facility.is<fty_event_remote_hold, fty_event_remote_retrieve>())

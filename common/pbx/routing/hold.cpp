@@ -47,6 +47,8 @@ void retrieve(pbx_connector_api& leg) {
     if (peer && is_away(*peer)) {
         peer->media().pause();
         play_music_on_hold(leg);
+    } else if (peer && peer->state().is_parked()) {
+        play_music_on_hold(leg);
     } else if (peer) {
         leg.media().join_unpause(*peer);
     }
@@ -79,6 +81,15 @@ void play_music_on_hold(pbx_connector_api& leg) {
     if (leg.marks().plays_tone || leg.marks().is_conference || !leg.media().end().is_media_end() ||
         !play_tone(leg, tone_kind::music_on_hold, call_music))
         leg.media().pause();
+}
+
+void begin_media(pbx_connector_api& a, pbx_connector_api& b) {
+    for (auto [leg, other] : {std::pair(&a, &b), std::pair(&b, &a)})
+        if (is_away(*leg)) {
+            other->xmit_fty(fty_event_hold_notify{});
+            return play_music_on_hold(*other);
+        }
+    a.media().join_unpause(b);
 }
 
 } // namespace tarv_os

@@ -47,7 +47,7 @@ static void tie_legs(pbx_connector_api& a, pbx_connector_api& b) {
 }
 
 static void resume_media(pbx_connector_api& a, pbx_connector_api& b) {
-    a.media().join_unpause(b);
+    begin_media(a, b);
     a.state().report("r-ct");
     b.state().report("r-ct");
 }

@@ -108,6 +108,21 @@ TEST(pbx_park, call_waits_on_when_who_would_take_it_declines) {
     EXPECT_TRUE(music->closed());
 }
 
+TEST(pbx_park, party_that_held_the_call_gets_its_music_back) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    park(rig.leg_of("bob"), rig.user("bob"), 3);
+    rig.tones().take_call()->answer();
+    rig.leg_of("anna").hold_request();
+    while (rig.tones().take_call()) {
+    }
+    rig.leg_of("anna").retrieve_request();
+    const fake_call_ptr music = rig.tones().take_call();
+    ASSERT_TRUE(music);
+    music->answer();
+    EXPECT_TRUE(anna->joined_anew_with(*music));
+}
+
 TEST(pbx_park, phone_gets_the_position_that_it_asks_for_or_the_lowest_free_one) {
     office rig;
     std::string results;

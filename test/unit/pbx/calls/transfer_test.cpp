@@ -74,6 +74,42 @@ TEST(pbx_hold, by_applications_of_both_lasts_until_both_retrieve) {
     EXPECT_TRUE(anna->joined_anew_with(*bob));
 }
 
+TEST(pbx_hold, by_an_application_ends_when_the_phone_retrieves) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    rig.leg_of("bob").hold_request();
+    rig.tones().take_call()->answer();
+    bob->say_facility(fty_event_hold_notify{});
+    bob->say_facility(fty_event_retrieve_notify{});
+    EXPECT_TRUE(anna->joined_anew_with(*bob));
+}
+
+TEST(pbx_transfer, leaves_on_hold_whom_an_application_has_there) {
+    office rig;
+    for (const bool consults : {false, true}) {
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        rig.leg_of("anna").hold_request();
+        rig.tones().take_call()->answer();
+        fake_call_ptr carol;
+        if (consults) {
+            carol = rig.connect(rig.bob, "30", rig.carol).called;
+            transfer(*rig.user("bob").calls().legs().front(), rig.leg_of("bob"));
+        } else {
+            redirect(rig.leg_of("anna"), rig.user("bob"), {party_number::from_text("30")});
+            carol = rig.carol.call();
+            carol->answer();
+        }
+        const fake_call_ptr music = rig.tones().take_call();
+        ASSERT_TRUE(music);
+        music->answer();
+        EXPECT_TRUE(carol->joined_anew_with(*music) && anna->paused());
+        rig.leg_of("anna").retrieve_request();
+        serial_queue_run();
+        EXPECT_TRUE(anna->joined_anew_with(*carol));
+        anna->hang_up();
+    }
+}
+
 TEST(pbx_transfer, blind_one_keeps_the_old_call_until_the_target_answers) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);

@@ -125,6 +125,15 @@ TEST_F(client_calls, are_transferred) {
     EXPECT_EQ(of_carol.updates(), "<update-call id='0' state='connected' number='20' name='bob'/>");
 }
 
+TEST_F(client_calls, name_nobody_who_has_not_answered) {
+    connect(bob, "10", anna);
+    EXPECT_EQ(of_anna.ask("call-transfer", {{"id", "0"}, {"number", "30"}, {"name", ""}}), "ok");
+    carol.call()->alert();
+    of_bob.ask("call-clear", {{"id", "0"}});
+    EXPECT_TRUE(of_bob.updates().starts_with(
+        "<update-call id='0' state='disconnecting' number='10' name='anna' cause='26'/>"));
+}
+
 TEST_F(client_calls, keep_their_number_while_they_are_parked) {
     connect(anna, "20", bob);
     const std::string parked = "<update-call id='0' state='parked' number='10' name='anna'/>";
