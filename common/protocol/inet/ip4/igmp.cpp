@@ -46,7 +46,8 @@ void ip4_groups::send(message type, ip4_addr address, ip_group& group) {
     for (ethif* lan : interfaces_.lans()) {
         if (!lan->connected() || !lan->ip.addr() || lan->multicast() == multicast_mode::off)
             continue;
-        if (std::exchange(group.in_filter, member) != member)
+        if (member ? group.in_filters.insert(lan->index).second
+                   : group.in_filters.erase(lan->index))
             lan->receive_group(address.multicast_mac(), member);
         ip4_header header = output_.make_header(
             {0, lan->ip.addr().mapped(), dst.mapped(), ip_protocol::igmp, 1, ip_priority_top});

@@ -3,6 +3,8 @@
 
 #include "common/protocol/inet/ip4/output.h"
 
+#include <set>
+
 namespace tarv_os {
 
 struct ip_group {
@@ -10,7 +12,7 @@ struct ip_group {
     int joins = 0;
     int reports = 0;
     int seconds_to_report = 0;
-    bool in_filter = false; // of the driver
+    std::set<int> in_filters; // of the drivers of these interfaces
 };
 
 // It answers no queries, but repeats its reports.

@@ -304,6 +304,17 @@ TEST_F(ip4_stack, broadcasts_and_groups) {
     EXPECT_EQ(sent_on(eth1), "");
 }
 
+// By such a group phones find their PBX, which may have a second network.
+TEST_F(ip4_stack, a_group_is_received_on_every_interface) {
+    start_router();
+    socket_end member(ip4(), socket_type::datagram);
+    member.bind(1718, addr_of("224.0.1.41"));
+    EXPECT_EQ(eth0.groups.size(), 1u);
+    EXPECT_EQ(eth1.groups, eth0.groups);
+    member.release();
+    EXPECT_TRUE(eth0.groups.empty() && eth1.groups.empty());
+}
+
 TEST_F(ip4_stack, a_ping_to_all_is_answered_from_the_own_address) {
     start_router();
     for (const char* all : {"255.255.255.255", "192.0.2.255"}) {
