@@ -7,16 +7,21 @@ void rtp_peer::signalled(const media_ports& ports, bool multicast) {
     ports_ = ports;
     multicast_ = multicast;
     learning_ = true;
+    learnt_ = false;
 }
 
 bool rtp_peer::is_expected(const media_port& source) const {
     return source.addr == ports_.addr || ip_addr_is_any(ports_.addr);
 }
 
+bool rtp_peer::has_moved(const media_port& source) const {
+    return !is_expected(source) || (learnt_ && source.port != ports_.rtp);
+}
+
 bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc) {
     if (!learning_)
         return true;
-    if (source.port && !is_expected(source) && !multicast_)
+    if (source.port && has_moved(source) && !multicast_)
         return count({source, source_ssrc});
     learning_ = switched_;
     return true;
@@ -41,7 +46,7 @@ bool rtp_peer::count(const source_id& stranger) {
     ports_.addr = stranger.at.addr;
     ports_.rtp = stranger.at.port;
     count_ = 1;
-    switched_ = true;
+    switched_ = learnt_ = true;
     return true;
 }
 

@@ -10,10 +10,14 @@ namespace tarv_os {
 class rtp_peer {
 public:
     void signalled(const media_ports& ports, bool multicast);
-    void found(const media_ports& ports) { ports_ = ports; } // by ICE
+    void found(const media_ports& ports) { // by ICE
+        ports_ = ports;
+        learnt_ = false;
+    }
     const media_ports& ports() const { return ports_; }
 
-    // Whether a datagram from there is to be taken. Only the address is compared.
+    // Whether a datagram from there is to be taken. Only the address is compared, until the port
+    // is one that a NAT has given to the peer: that may change in the middle of a call.
     bool admits_rtp(const media_port& source, uint32_t ssrc);
     bool admits_fax(const media_port& source);
     bool is_expected(const media_port& source) const; // and nothing is learnt from it
@@ -27,12 +31,14 @@ private:
         friend bool operator==(const source_id&, const source_id&) = default;
     };
 
+    bool has_moved(const media_port& source) const;
     bool count(const source_id& stranger);
 
     media_ports ports_;
     bool multicast_ = false;
     bool learning_ = false; // once it has ended, all sound is taken, and fax only from the peer
     bool switched_ = false; // learning doesn't end any more
+    bool learnt_ = false;   // its port now is where it sends from, not what was signalled
     source_id former_;      // before the last negotiation; its last packets may still be on the way
     source_id candidate_;
     uint8_t count_ = 0;

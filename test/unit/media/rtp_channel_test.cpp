@@ -80,6 +80,20 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
     EXPECT_EQ(rig.stranger.take_datagrams().size(), 1u);
 }
 
+TEST(rtp_channel, follows_a_peer_whose_nat_gives_it_another_port) {
+    two_channels rig;
+    rig.connect();
+    for (const uint16_t port : {7000, 7002}) {
+        for (int sequence = port; sequence < port + 5; ++sequence)
+            rig.net.deliver({{outside_addr, port},
+                             {bob_addr, rig.bob->own.rtp_port},
+                             packet(rig.rtp(sequence, "x"))});
+        serial_queue_run();
+        rig.bob->say("here");
+        EXPECT_EQ(rig.wire.back().to.port, port);
+    }
+}
+
 TEST(rtp_channel, follows_a_source_at_its_fax_port_only_until_the_fax_runs) {
     const struct {
         uint8_t type;
