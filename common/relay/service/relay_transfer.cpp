@@ -2,6 +2,7 @@
 
 #include "common/relay/call/call_setup.h"
 #include "common/relay/call/relay_call_flow.h"
+#include "common/relay/call/relayfty.h"
 #include "common/relay/service/facilities.h"
 #include "common/voip/fty_event.h"
 
@@ -28,6 +29,14 @@ static void renumber(relay_entity& call) {
     }
 }
 
+// The feature codes of a phone that has left: else it stays busy while the others talk.
+static void end_features(relay_connector& leg) {
+    const gk_interface* port = leg.entity.relay.interfaces.find(leg.other().at.id);
+    const gk_interface* registration = port ? port->registration() : nullptr;
+    if (leg.hook && (!registration || registration->id() != leg.at.id))
+        leg.hook.take()->end();
+}
+
 static void record_join(relay_connector& ending_leg, relay_connector& new_place) {
     relay_entity &ending = ending_leg.entity, &going_on = new_place.entity;
     call_records& records = ending.relay.records;
@@ -45,6 +54,8 @@ static void record_join(relay_connector& ending_leg, relay_connector& new_place)
 void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     relay_entity &ending = transferred.entity, &going_on = replaced.entity;
     transferred.exchange(replaced);
+    end_features(going_on.incoming);
+    end_features(going_on.outgoing);
     for (relay_entity* call : {&ending, &going_on})
         if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();

@@ -97,6 +97,29 @@ TEST(feature_codes, a_diversion_is_asked_of_the_network_and_other_digits_pass) {
     EXPECT_EQ(plain->setup().cdpn.digits(), "030");
 }
 
+TEST(feature_codes, a_phone_that_has_transferred_a_call_is_free_again) {
+    phone_at_a_port rig;
+    const fake_call_ptr held = rig.port->offer(rig.relay.setup_to("030"));
+    const fake_call_ptr first = rig.network.take_call();
+    first->answer();
+    held->say(sig_event_hold{});
+    const fake_call_ptr active = rig.port->offer(rig.relay.setup_to("040"));
+    const fake_call_ptr second = rig.network.take_call();
+    second->answer();
+    for (const fake_call_ptr& leg : {active, held})
+        leg->say(sig_event_cei{.reference = 7});
+    for (const fake_call_ptr& leg : {active, held})
+        leg->say(sig_event_rel{.transfer = true});
+    second->say_facility(fty_event_ct_identify_result{.id = 1});
+    first->say_facility(fty_event_ct_initiate_result{.error = 1}); // the relay does it itself
+    ASSERT_TRUE(first->joined_anew_with(*second));
+
+    rig.network.offer(rig.relay.setup_to("20"));
+    EXPECT_TRUE(rig.port->take_call());
+    first->hang_up();
+    EXPECT_TRUE(second->closed());
+}
+
 TEST(feature_codes, a_call_that_is_picked_up_takes_the_place_of_the_one_for_the_code) {
     phone_at_a_port rig;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*0*21#"));
