@@ -96,11 +96,18 @@ bool relay::cmd(arguments args) {
     return true;
 }
 
-// Ends a new configuration, whose counters begin with the calls that have gone on.
+// Ends a new configuration, whose counters begin with the calls that have gone on. Their interfaces
+// may have moved to other slots.
 uint8_t relay::query(uint8_t value) {
     gatekeeper_->routes.reset_counters();
-    for (const relay_entity* call : calls_.all())
+    for (relay_entity* call : calls_.all()) {
         gatekeeper_->routes.count_call(call->routing.counter());
+        for (relay_connector* leg : {&call->incoming, &call->outgoing}) {
+            const gk_interface* at = gatekeeper_->interfaces.find(leg->at.id);
+            leg->at.slot_bit = at ? at->slot_bit() : 0;
+        }
+        call->routing.set_source(call->incoming.at.slot_bit);
+    }
     return value;
 }
 

@@ -62,7 +62,6 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
         return relay.calls.remove(call);
     }
     call.progress.dial();
-    call.offer.in_if = from.weak_from_this();
     call.offer.channel = channel > 0 ? -1 : channel;
     call.offer.type = channel ? relay_call_type::media : relay_call_type::control;
     call.offer.setup.bc = setup.bc;
@@ -105,7 +104,6 @@ void accept_register(relay_context& relay, gk_interface& from, serial* listener,
         return relay.calls.remove(call);
     }
     call.progress.dial();
-    call.offer.in_if = from.weak_from_this();
     relay.self.send(listener, sig_event_accept{.taker = leg.get_call()});
     const auto& completion = *found->as<fty_event_q950_cc_t_request>();
     route_setup(call, from,
@@ -212,7 +210,7 @@ static void append_digits(party_number& number, std::string_view digits) {
 static std::string map_dialled_digits(relay_entity& call, const party_number& digits) {
     relay_connector& leg = call.incoming;
     party_number& dialled = call.offer.dialled;
-    const auto from = call.offer.in_if.lock();
+    const gk_interface* from = call.relay.interfaces.find(leg.at.id);
     if (!leg.no_cdpn || !from || dialled.digits().size() >= max_dialled_digits)
         return std::string(digits.digits());
     dialled.append(digits);

@@ -13,6 +13,7 @@ public:
     // ---- The caller. When he dials further digits, the next search knows them.
 
     void begin(gk_route_request caller) { caller_ = std::move(caller); }
+    void set_source(uint64_t slot_bit) { caller_.source = slot_bit; }
     void set_calling(const party_number& number) { caller_.calling = number; }
     void set_called(const party_number& number) { caller_.called = number; }
     void complete_number() { caller_.sending_complete = true; }

@@ -27,8 +27,7 @@ enum class relay_call_type : uint8_t {
 // What the caller asks for.
 struct relay_call_offer {
     relay_call_type type = relay_call_type::media;
-    int16_t channel = 0; // 0: it has no media
-    std::weak_ptr<gk_interface> in_if;
+    int16_t channel = 0;  // 0: it has no media
     party_number dialled; // in overlap, before the maps of that interface
     ucs2_text calling_name, called_name;
     sig_event_setup setup; // as it came; each attempt sends a copy

@@ -203,6 +203,25 @@ TEST(relay_call, it_outlives_the_interface_that_an_update_removes) {
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
+TEST(relay_call, it_keeps_its_rights_when_an_update_moves_its_interface) {
+    const std::vector<std::string> lines =
+        three_gateways_and({"route RT0 /from GW1 /to GW2 2->", "route RT1 /from GW2 /to GW3 3->"});
+    relay_rig rig(lines);
+    const fake_call_ptr user = rig.dial("GW1", "2"), transferred = rig.line("GW2").take_call();
+    transferred->answer();
+    sig_event_setup setup = rig.setup_to("");
+    setup.sending_complete = false;
+    const fake_call_ptr dialling = rig.line("GW1").offer(std::move(setup));
+
+    std::vector<std::string> more = lines;
+    more.insert(more.begin(), "gateway GW0 - /addr 192.0.2.9");
+    rig.update(more);
+    dialling->say(sig_event_info{.cdpn = party_number::from_text("2")});
+    EXPECT_TRUE(rig.line("GW2").take_call());
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("3")});
+    EXPECT_TRUE(rig.line("GW3").take_call());
+}
+
 TEST(relay_interface, a_peer_without_address_is_listed_as_the_interface_itself) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1 /alias 20"});
     const auto kind = [&] { return rig.command("regs").substr(0, 2); };
