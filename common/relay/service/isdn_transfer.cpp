@@ -33,9 +33,13 @@ void mark_transferring(relay_connector& first, relay_connector& second) {
     }
 }
 
-// The legs of one user, who holds one of the two calls.
+// Each stack gives its references for itself.
 bool are_of_one_user(const relay_connector& first, const relay_connector& second) {
-    return first.ref == second.ref && (first.held || second.held);
+    return first.at.id == second.at.id && first.ref == second.ref;
+}
+
+bool can_be_joined(const relay_connector& first, const relay_connector& second) {
+    return are_of_one_user(first, second) && (first.held || second.held);
 }
 
 template <class Fits>
@@ -149,9 +153,8 @@ private:
     }
 
     void on_execute(fty_event_q950_ect_execute&) {
-        relay_connector* const second = leg_of_other_call(call, [&](const relay_connector& leg) {
-            return leg.at.id == from.at.id && are_of_one_user(from, leg);
-        });
+        relay_connector* const second = leg_of_other_call(
+            call, [&](const relay_connector& leg) { return can_be_joined(from, leg); });
         relay.note("FTY_Q950_ECT_EXECUTE IF=%.4s e=%x t=%x", lib_string("%I", from.at.id), call.id,
                    second ? second->entity.id : 0);
         execute(second);
@@ -223,7 +226,7 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
 void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_entity& call = released.entity;
     relay_connector* const second = leg_of_other_call(
-        call, [&](const relay_connector& leg) { return are_of_one_user(released, leg); });
+        call, [&](const relay_connector& leg) { return can_be_joined(released, leg); });
     if (!second)
         return;
     mark_transferring(released, *second);
@@ -247,7 +250,7 @@ void release_waiting_transfer(const relay_connector& held) {
         if (other == &held.entity || !other->progress.is(relay_call_state::transfer))
             continue;
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
-            if (leg->ref == held.ref)
+            if (are_of_one_user(*leg, held))
                 leg->other().send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     }
 }

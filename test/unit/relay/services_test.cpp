@@ -258,6 +258,17 @@ TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
     EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
 }
 
+TEST(relay_transfer, phones_at_two_interfaces_may_have_the_same_reference) {
+    services_rig rig;
+    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
+    const auto [stranger, second] = rig.connect("GW1", "GW3", "30");
+    held->say(sig_event_hold{});
+    for (const fake_call_ptr& leg : {held, stranger})
+        leg->say(sig_event_cei{.reference = 7});
+    stranger->say(sig_event_rel{.transfer = true});
+    EXPECT_TRUE(second->closed());
+}
+
 TEST(relay_transfer, who_waits_for_a_held_party_is_let_go_when_that_has_left) {
     services_rig rig;
     const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
