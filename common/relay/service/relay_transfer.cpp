@@ -63,6 +63,9 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
          {&going_on.incoming, &going_on.outgoing, &ending.incoming, &ending.outgoing})
         if (leg->remote_hold)
             leg->send_facility(fty_event_remote_retrieve{});
+    for (relay_connector* leg : {&going_on.incoming, &going_on.outgoing}) // held at a port
+        if (leg->playing == tone::hold && going_on.progress.is(relay_call_state::connected))
+            leg->play({});
     going_on.progress.take_alert_of(ending.progress);
     ending.progress.end_record();
     renumber(ending);

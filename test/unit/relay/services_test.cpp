@@ -245,6 +245,16 @@ TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
     EXPECT_FALSE(far_end->is_over());
 }
 
+TEST(relay_transfer, who_was_held_at_a_port_hears_the_target_alone) {
+    services_rig rig;
+    const auto [user, held] = rig.connect("GW1", "BRI1", "40");
+    user->say_facility(fty_event_remote_hold{});
+    EXPECT_TRUE(held->media().heard().ends_with("PH-TONE-ON"));
+    const fake_call_ptr target = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*user)});
+    EXPECT_TRUE(target->joined_anew_with(*held));
+    EXPECT_TRUE(str::contains(held->media().heard(), "PH-TONE-OFF"));
+}
+
 TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
     services_rig rig;
     const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
