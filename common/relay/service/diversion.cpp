@@ -21,6 +21,10 @@ public:
 private:
     static constexpr int32_t q932_encoding = 0, h450_encoding = 1;
 
+    bool is_understood() const {
+        facility_entity* const reader = to.facilities();
+        return reader && (call.interprets() || reader->accepts(encoding));
+    }
     event deflection() const {
         return fty_event_diversion_calldeflection{call.diversion.rerouted_to, true};
     }
@@ -32,6 +36,10 @@ private:
         for (fty_party* party : {&e.last_rerouting, &e.calling, &e.original_called})
             party->number = map_across(from, number_role::calling, party->number);
         e.called.number = map_across(from, number_role::called, e.called.number);
+        if (from.speaks(voip_protocol::sip) && !is_understood()) { // its 302 has ended that call
+            from.send(sig_event_rel{});
+            fate = dropped;
+        }
         if (!call.interprets())
             return;
         if (encoding == h450_encoding) {

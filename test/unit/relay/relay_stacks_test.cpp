@@ -92,6 +92,21 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
+TEST(relay_stacks, a_redirection_that_the_caller_does_not_understand_leads_to_the_next_route) {
+    gateway_rig rig;
+    rig.start({"gateway GW1 - /prot H323 /addr 192.0.2.1",
+               "gateway GW2 - /prot SIP /addr 192.0.2.4 /port 5060",
+               "gateway GW3 - /prot SIP /addr 192.0.2.5 /port 5064",
+               "route RT0 /from GW1 /to GW2 0-> /to GW3 0->"});
+    h323_line& first = rig.first.add_line({.addr = gateway_addr, .port = 5060});
+    h323_line& second = rig.second.add_line({.addr = gateway_addr, .port = 5060});
+    rig.a.add_line({.addr = gateway_addr, .port = 1720}).dial(offer_to("012"));
+    ASSERT_EQ(first.listener.heard(), "SIG_SETUP");
+    first.accept().tell_facility(
+        fty_event_diversion_callreroute{.called = {party_number::from_text("99")}});
+    EXPECT_EQ(second.listener.heard(), "SIG_SETUP");
+}
+
 TEST(relay_stacks, calls_whom_the_dns_names_for_a_number) {
     gateway_rig rig;
     rig.vars.create("GATEWAY_NET", "DNS0", -1, "192.0.2.9", vars_type::text);
