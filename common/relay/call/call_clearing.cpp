@@ -49,6 +49,8 @@ void on_disc(relay_connector& from, event& e) {
 // ---- SIG_REL
 
 static void pass_release(relay_connector& to, sig_event_rel& rel) {
+    if (to.disconnect_sent && to.generates_tones() && to.other().hook)
+        return; // the feature codes have told him why, and he may ask to be called back
     if (to.disconnect_sent || !to.generates_tones())
         return to.deliver(sig_event_rel{.cause = to.entity.routing.cause(),
                                         .user_user = std::move(rel.user_user),

@@ -183,6 +183,21 @@ TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_has_come) {
     EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
 }
 
+TEST(feature_codes, who_hears_that_a_party_is_busy_may_ask_to_be_called_back) {
+    phone_at_a_port rig;
+    rig.port->is_analogue = true;
+    const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("030"));
+    rig.network.take_call()->hang_up(cause_user_busy);
+    EXPECT_TRUE(phone->heard().ends_with("SIG_DISC"));
+    phone->say(sig_event_info{.keypad = octets(byte_view("5"))});
+    const fake_call_ptr request = rig.network.take_call();
+    ASSERT_TRUE(request);
+    EXPECT_FALSE(request->last<fty_event_cc_request>().no_reply);
+    phone->hang_up();
+    request->hang_up();
+    EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
+}
+
 TEST(feature_codes, switched_on_at_a_registered_port_they_know_its_number) {
     phone_at_a_port rig;
     rig.relay.stack().reuses_signalings = true;

@@ -51,6 +51,10 @@ serial* fake_call::create_channel(int, serial& user, context_t context, const ch
     return channel_.get();
 }
 
+bool fake_call::generates_tones() {
+    return signaling_ && signaling_->is_analogue;
+}
+
 void fake_call::say(event e) {
     if (!releasing_)
         send_bound(std::move(e));

@@ -44,6 +44,7 @@ public:
     void finish_release();
 
     serial* create_channel(int, serial& user, context_t context, const char*, uint32_t) override;
+    bool generates_tones() override;
 
 private:
     friend class fake_signaling;
@@ -97,6 +98,7 @@ public:
     signaling_config config;
     std::vector<uint16_t> coders; // that the channels of its calls list; empty: they list none
     bool full = false;            // it makes no more calls
+    bool is_analogue = false;     // its phones hear the tones of the call logic
 
     voip_protocol get_prot() override { return voip_protocol::h323; }
     call* create_call(serial& user, context_t context, uint32_t, const char*, bool) override;
