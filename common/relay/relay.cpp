@@ -101,8 +101,8 @@ bool relay::cmd(arguments args) {
 uint8_t relay::query(uint8_t value) {
     gatekeeper_->routes.reset_counters();
     for (relay_entity* call : calls_.all()) {
-        gatekeeper_->routes.count_call(call->routing.counter());
         for (relay_connector* leg : {&call->incoming, &call->outgoing}) {
+            gatekeeper_->routes.count_call(leg->counter());
             const gk_interface* at = gatekeeper_->interfaces.find(leg->at.id);
             leg->at.slot_bit = at ? at->slot_bit() : 0;
         }

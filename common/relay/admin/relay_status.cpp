@@ -28,8 +28,8 @@ packet call_xml(const relay_entity& call) {
     xml.add_attrib(element, "state", call.progress.state_name());
     xml.add_attrib(element, "type", call.type_name());
     xml.add_attrib_int(element, "time", static_cast<int32_t>(call.progress.begun()));
-    if (!call.routing.counter().empty())
-        xml.add_attrib(element, "counter", call.routing.counter());
+    if (!call.counter().empty())
+        xml.add_attrib(element, "counter", call.counter());
     if (const cause_ie& cause = call.routing.cause(); !cause.empty())
         xml.add_attrib(element, "cau", cause_text_for_others(cause.value()));
     add_call_side(xml, xml.add_tag(element, "a"), call.incoming);

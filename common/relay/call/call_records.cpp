@@ -145,8 +145,8 @@ std::string call_log_text(const relay_entity& call) {
     };
     std::string line = lib_string("%-25s %s/%s", replaced(dialled(b) + "->" + dialled(a), " ", '+'),
                                   sending_coder_text(a), sending_coder_text(b));
-    if (!call.routing.counter().empty())
-        line += "/" + call.routing.counter();
+    if (!call.counter().empty())
+        line += "/" + call.counter();
     line += " " + replaced(party(a) + "->" + party(b), " ", '+');
     if (const cause_ie& cause = call.routing.cause(); !cause.empty())
         line += " Cause: " + cause_text_for_others(cause.value());

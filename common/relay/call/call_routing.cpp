@@ -80,7 +80,7 @@ void take_destination(relay_entity& call, const gk_route_result& found) {
     call.attempt.post_dial = found.post_dial;
     call.attempt.enum_suffix = to.settings().enum_suffix;
     if (call.has_media())
-        call.routing.count_on(call.relay.routes, found.map->counter);
+        leg.count_on(found.map->counter);
 }
 
 // None while the number doesn't tell which of a registrar's endpoints is meant.
@@ -167,7 +167,7 @@ bool place_call(relay_entity& call, gk_interface& to, uint32_t options, sig_even
 
 bool route_call(relay_entity& call) {
     using outcome = gk_route_result::outcome;
-    call.routing.release_counter(call.relay.routes);
+    call.outgoing.release_counter();
     if (replaces_another_call(call))
         return true;
     const gk_route_result found = evaluate(call);

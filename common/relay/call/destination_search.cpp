@@ -20,14 +20,6 @@ gk_route_result destination_search::next(const gk_route_table& routes,
     return found;
 }
 
-void destination_search::count_on(gk_route_table& routes, const std::string& counter) {
-    routes.count_call(counter_ = counter);
-}
-
-void destination_search::release_counter(gk_route_table& routes) {
-    routes.release_call(std::exchange(counter_, {}));
-}
-
 void destination_search::leg_ended(const cause_ie& cause) {
     if (cause.empty())
         return;

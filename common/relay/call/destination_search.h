@@ -27,9 +27,6 @@ public:
     gk_route_result next(const gk_route_table& routes, const gk_interface_table& interfaces,
                          const route_trace& trace);
     bool has(map_flag flag) const { return flags_.has(flag); } // the map that was chosen
-    void count_on(gk_route_table& routes, const std::string& counter);
-    void release_counter(gk_route_table& routes);
-    const std::string& counter() const { return counter_; }
 
     void fail(const cause_ie& cause) { cause_ = cause; }
     void leg_ended(const cause_ie& cause); // which may say that no other destination does better
@@ -47,7 +44,6 @@ private:
     bool enblock_ = false;
     uint16_t dial_timeout_ = gk_map::usual_dial_timeout;
     map_flags flags_;
-    std::string counter_; // on which the call counts
     cause_ie cause_;
 };
 

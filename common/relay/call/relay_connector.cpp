@@ -57,6 +57,16 @@ bool relay_connector::speaks(voip_protocol protocol) const {
     return line_ && line_->end.stack() && line_->end.stack()->get_prot() == protocol;
 }
 
+// ---- The counter
+
+void relay_connector::count_on(const std::string& counter) {
+    entity.relay.routes.count_call(counter_ = counter);
+}
+
+void relay_connector::release_counter() {
+    entity.relay.routes.release_call(std::exchange(counter_, {}));
+}
+
 // ---- Events
 
 void relay_connector::send(event e) {
@@ -120,6 +130,7 @@ void relay_connector::claim() {
 void relay_connector::exchange(relay_connector& with) {
     std::swap<leg_facts>(*this, with);
     std::swap(line_, with.line_);
+    std::swap(counter_, with.counter_);
     std::swap(hook, with.hook);
     claim();
     with.claim();
@@ -128,6 +139,7 @@ void relay_connector::exchange(relay_connector& with) {
 void relay_connector::take_line_of(relay_connector& former) {
     close();
     line_ = std::move(former.line_);
+    counter_ = std::exchange(former.counter_, {});
     claim();
 }
 

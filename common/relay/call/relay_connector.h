@@ -90,6 +90,12 @@ public:
     bool speaks(voip_protocol protocol) const;
     context_t line_context() const { return line_ ? line_->context : 0; }
 
+    // ---- The counter of the map that has led to this party
+
+    void count_on(const std::string& counter);
+    void release_counter();
+    const std::string& counter() const { return counter_; }
+
     // ---- Events; each is dropped when its receiver isn't there
 
     void send(event e);    // to the call
@@ -103,13 +109,14 @@ public:
     bool send_facility(const event& facility); // in a SIG_FACILITY; false without an encoding
 
     void exchange(relay_connector& with);       // all that they hold
-    void take_line_of(relay_connector& former); // only the stack's objects
+    void take_line_of(relay_connector& former); // only the stack's objects, and the counter
 
 private:
     leg_line& line();
     void claim();
 
     std::unique_ptr<leg_line> line_;
+    std::string counter_;
 };
 
 } // namespace tarv_os

@@ -15,7 +15,6 @@ relay_entity::relay_entity(relay_context& relay, use kind)
 void relay_entity::let_go() {
     life_.reset();
     ids.remove();
-    routing.release_counter(relay.routes);
     relay.completions.remove(completion.request);
     if (relay_media_relay* forwarding = media_relay.take())
         forwarding->detach();
@@ -24,11 +23,16 @@ void relay_entity::let_go() {
     for (relay_connector* leg : {&incoming, &outgoing}) {
         if (relayfty_call* hook = leg->hook.take())
             hook->end();
+        leg->release_counter();
         leg->close();
     }
 }
 
 // ---- Small steps
+
+const std::string& relay_entity::counter() const {
+    return outgoing.counter().empty() ? incoming.counter() : outgoing.counter();
+}
 
 const char* relay_entity::type_name() const {
     static constexpr enum_words<relay_call_type> names{

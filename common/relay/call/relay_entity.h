@@ -117,6 +117,7 @@ public:
     bool has_media() const { return offer.channel; }
     bool interprets() const { return routing.has(map_flag::interpret); }
     const char* type_name() const;
+    const std::string& counter() const; // on which it counts
     void unpause_both();
     void let_go(); // of all that it holds, and of all who know it: the call table has dropped it
 

@@ -175,7 +175,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
                         .called = transfer_target(from, asked),
                         .calling = moving.remote,
                         .sending_complete = true});
-    old.routing.release_counter(relay.routes);
+    from.release_counter();
     if (place_transfer_call(call))
         return;
     release_transferring_user(call, failure_of(call));

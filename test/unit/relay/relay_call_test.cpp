@@ -81,6 +81,26 @@ TEST(relay_routes, a_full_counter_passes_the_call_on_also_after_an_update) {
     EXPECT_EQ(fate_of_call(rig, rig.setup_to("4")), "GW2 10->4");
 }
 
+TEST(relay_routes, a_counter_counts_its_party_also_after_a_transfer) {
+    for (const bool consults : {true, false}) {
+        relay_rig rig(three_gateways_and(
+            {"route RT0 /from GW1 GW2 /to GW2 2->,,,,GW2,,trunk,1 /to GW3 3->"}));
+        const fake_call_ptr user = rig.dial("GW1", "2"), party = rig.line("GW2").take_call();
+        party->answer();
+        fty_event_ct_initiate request{.rerouting = party_number::from_text("3")};
+        if (consults) {
+            const fake_call_ptr consultation = rig.dial("GW1", "3");
+            rig.line("GW3").take_call()->answer();
+            consultation->say_facility(fty_event_ct_identify{});
+            request.id = consultation->last<fty_event_ct_identify_result>().id;
+        }
+        user->say_facility(request);
+        EXPECT_EQ(rig.command("counts"), "trunk 1\r\n");
+        party->hang_up();
+        EXPECT_EQ(rig.command("counts"), "trunk 0\r\n");
+    }
+}
+
 std::string without(std::string text, const char* from, const char* through) {
     for (size_t at; (at = text.find(from)) != text.npos;)
         text.erase(at, text.find(through, at + strlen(from)) + 1 - at);
