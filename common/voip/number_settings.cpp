@@ -113,7 +113,7 @@ std::optional<std::string> number_settings::make_dialable(std::string_view inter
         std::string_view country = digits.substr(0, e164_country_code_length(digits));
         digits.remove_prefix(country.size());
         if (!country.empty() && country != italy)
-            take_prefix(digits, "0"); // as in "+49 (0)7031"
+            take_prefix(digits, "0"); // as in "+49 (0)5550"
         return within(limit, cor + itp + std::string(country) + std::string(digits));
     }
 

@@ -188,7 +188,7 @@ TEST_F(object_transfer, rows_of_a_table) {
         return by.upload(table);
     };
     const std::string complete = "<info error=\"Import complete\"/>";
-    EXPECT_EQ(import(admin, "bob;bob;20;;;;;pass word;g1;active;009033000001;Desk\n"
+    EXPECT_EQ(import(admin, "bob;bob;20;;;;;pass word;g1;active;020000000001;Desk\n"
                             "\"&cn\";&e164;\"&node=north\";&dn;grp/&name;grp/&name;&other\n"
                             "M\xfcller;30;;M;a;b;x\r\n\r\n"
                             ";dect;gate\n"
@@ -198,7 +198,7 @@ TEST_F(object_transfer, rows_of_a_table) {
     EXPECT_EQ(bob.node + bob.loc, "root.");
     EXPECT_EQ(pbx().secrets().decipher(*bob.password), "pass word");
     EXPECT_EQ(bob.groups, (std::vector<membership_record>{{.name = "g1", .active = true}}));
-    EXPECT_EQ(bob.devices, (std::vector<device_record>{{.hw = "009033000001", .text = "Desk"}}));
+    EXPECT_EQ(bob.devices, (std::vector<device_record>{{.hw = "020000000001", .text = "Desk"}}));
     const user_record& mueller = user("M\xc3\xbcller").record();
     EXPECT_EQ(mueller.e164 + mueller.node + mueller.dn, "30northM");
     EXPECT_EQ(mueller.groups.size(), 2u);

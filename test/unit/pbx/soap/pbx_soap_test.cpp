@@ -339,10 +339,10 @@ TEST_F(pbx_soap, special_objects_say_whether_they_can_be_called) {
 }
 
 TEST_F(pbx_soap, numbers_are_dialled_by_the_conventions_of_the_users_site) {
-    put_entry("anna", {{"pbx", "<phone><loc cc='49' ac='7031' ntp='0' itp='00' col='0' "
-                               "pbx='7300'/></phone>"}});
+    put_entry("anna", {{"pbx", "<phone><loc cc='49' ac='5550' ntp='0' itp='00' col='0' "
+                               "pbx='1200'/></phone>"}});
     for (const auto& [given, dialled] :
-         {std::pair{"+49 (7031) 7300-20", "20"}, {"+49 711 555", "00711555"}, {"30", "30"}}) {
+         {std::pair{"+49 (5550) 1200-20", "20"}, {"+49 199 555", "00199555"}, {"30", "30"}}) {
         ask("UserCall", of_anna + tag("e164", given));
         const fake_call_ptr order = anna.call();
         order->answer();

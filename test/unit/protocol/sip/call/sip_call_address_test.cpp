@@ -59,9 +59,9 @@ TEST(sip_call_address, of_a_call_without_registration) {
         {"/prefer-tel-uri", {}, numbers, "From", "<tel:200>"},
         {"", {}, setup_between("al b", "bo"), "From", "<sip:al%20b@10.0.0.1>"},
         {"", {}, setup_between("al", "bo"), "To", "<sip:bo@10.0.0.9>"},
-        {"", {}, setup_between("al", "bo@b.org"), "", "sip:bo@b.org"},
-        {"", {}, setup_between("al", "sips:bo@b.org"), "To", "<sips:bo@b.org>"},
-        {"", {}, setup_between("al@a.org", "bo"), "P-Preferred-Identity", "<sip:al@a.org>"},
+        {"", {}, setup_between("al", "bo@b.example"), "", "sip:bo@b.example"},
+        {"", {}, setup_between("al", "sips:bo@b.example"), "To", "<sips:bo@b.example>"},
+        {"", {}, setup_between("al@a.example", "bo"), "P-Preferred-Identity", "<sip:al@a.example>"},
         {"", {}, setup_between("al", ""), "", "sip:10.0.0.9"},
         {"", {}, restricted_call(0xa0), "From", "<sip:anonymous@10.0.0.1>"},
         {"", {}, restricted_call(0xa0), "Contact", "<sip:anonymous@10.0.0.1:5060;transport=UDP>"},
@@ -90,22 +90,23 @@ TEST(sip_call_address, of_a_call_through_the_registrar) {
         sip_option option;
         const char *from, *identity;
     } cases[] = {
-        {{}, R"("Al" <sip:trunk@b.org>)", R"("Al" <sip:200@b.org;user=phone>)"},
-        {sip_option::from_uri_option_1, R"("200" <sip:trunk@b.org>)", nullptr},
-        {sip_option::from_uri_option_2, R"("Al" <sip:200@b.org;user=phone>)", nullptr},
-        {sip_option::identity_option_1, R"("Al" <sip:trunk@b.org>)", R"("Al" <sip:trunk@b.org>)"},
+        {{}, R"("Al" <sip:trunk@b.example>)", R"("Al" <sip:200@b.example;user=phone>)"},
+        {sip_option::from_uri_option_1, R"("200" <sip:trunk@b.example>)", nullptr},
+        {sip_option::from_uri_option_2, R"("Al" <sip:200@b.example;user=phone>)", nullptr},
+        {sip_option::identity_option_1, R"("Al" <sip:trunk@b.example>)",
+         R"("Al" <sip:trunk@b.example>)"},
     };
     for (const auto& c : cases) {
         sip_rig rig;
         signaling_config config{
-            .voip_type = as_reg_gateway, .gk_id = "b.org", .options = option_bits(c.option)};
+            .voip_type = as_reg_gateway, .gk_id = "b.example", .options = option_bits(c.option)};
         alias_list_put_h323(config.alias, "trunk");
         const std::string contact = rig.add_registered(config);
 
         rig.dial(with_facility(setup_between("200", "100"),
                                fty_event_name_identification{.name = "Al"}));
         const sip_sent invite = rig.last("INVITE");
-        EXPECT_EQ(invite.line(), "INVITE sip:100@b.org;user=phone SIP/2.0");
+        EXPECT_EQ(invite.line(), "INVITE sip:100@b.example;user=phone SIP/2.0");
         EXPECT_EQ(without_tag(invite.header("From")), c.from);
         EXPECT_EQ(invite.header("Contact"), contact.substr(0, contact.find('>') + 1));
         EXPECT_EQ(invite.header("P-Preferred-Identity"),
@@ -117,14 +118,14 @@ TEST(sip_call_address, a_federation_keeps_the_domains_of_both_sides) {
     sip_rig rig("", sip_protocol::tls);
     rig.net.server = {"10.0.0.9"};
     signaling& federation = rig.add_gateway(sip_option::open_federation);
-    rig.provider().set_local_domain(federation, "a.org");
-    rig.dial(with_facility(setup_between("al@a.org", "bo@b.org"),
+    rig.provider().set_local_domain(federation, "a.example");
+    rig.dial(with_facility(setup_between("al@a.example", "bo@b.example"),
                            fty_event_name_identification{.name = "Al"}));
     const sip_sent invite = rig.last("INVITE");
-    EXPECT_EQ(invite.line(), "INVITE sip:bo@b.org SIP/2.0");
-    EXPECT_EQ(without_tag(invite.header("From")), R"("Al" <sip:al@a.org>)");
+    EXPECT_EQ(invite.line(), "INVITE sip:bo@b.example SIP/2.0");
+    EXPECT_EQ(without_tag(invite.header("From")), R"("Al" <sip:al@a.example>)");
 
-    app_call& circle = rig.dial(setup_between("al@a.org", "bo@A.org"));
+    app_call& circle = rig.dial(setup_between("al@a.example", "bo@A.example"));
     circle.close();
     EXPECT_EQ(circle.heard(), "SIG_REL");
 }
@@ -165,10 +166,11 @@ TEST(sip_call_address, requests_follow_the_route_set) {
 TEST(sip_call_address, a_transferred_call_may_go_where_the_refer_said) {
     sip_gateway_rig rig("", sip_option::take_refer_to_as_remote_target);
     app_call& first = rig.connect_incoming();
-    rig.request("REFER", {"Refer-To: <sip:300@b.org:5070;maddr=10.0.0.7?Subject=x>\r\n"});
+    rig.request("REFER", {"Refer-To: <sip:300@b.example:5070;maddr=10.0.0.7?Subject=x>\r\n"});
     rig.dial(with_facility(setup_between("200", "300"),
                            fty_event_ct_setup{.id = first.last<fty_event_ct_initiate>().id}));
-    EXPECT_EQ(way_of(rig.last("INVITE")), "10.0.0.7:5070 INVITE sip:300@b.org:5070;maddr=10.0.0.7");
+    EXPECT_EQ(way_of(rig.last("INVITE")),
+              "10.0.0.7:5070 INVITE sip:300@b.example:5070;maddr=10.0.0.7");
 }
 
 // ---- Names. The cache belongs to the process, so each test has names of its own.

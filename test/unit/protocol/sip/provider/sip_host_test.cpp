@@ -64,8 +64,9 @@ TEST_F(sip_hosts, srv_targets_go_by_priority_and_weight) {
 }
 
 TEST_F(sip_hosts, srv_targets_bring_their_addresses_into_the_cache) {
-    auto answer = srv_answer({{2, 0, 5062, "192.0.2.2"}, {1, 0, 5061, "a.net"}, {3, 0, 1, "c"}});
-    answer.ar_rrs.add(dns_rr_make("A.net", 5, dns_a{server(1)}));
+    auto answer =
+        srv_answer({{2, 0, 5062, "192.0.2.2"}, {1, 0, 5061, "a.example"}, {3, 0, 1, "c"}});
+    answer.ar_rrs.add(dns_rr_make("A.example", 5, dns_a{server(1)}));
     answer.answer_rrs.add(dns_rr_make("x", 5, dns_a{server(9)})); // ends the walk
     answer.answer_rrs.add(dns_rr_make("x", 5, dns_srv{0, 0, 1, "late"}));
 
@@ -78,7 +79,8 @@ TEST_F(sip_hosts, srv_targets_bring_their_addresses_into_the_cache) {
     std::string cached;
     for (const auto& entry : cache.entries())
         cached += lib_string("%s=%a:%u ", entry.name, entry.addr, entry.port);
-    EXPECT_EQ(cached, "192.0.2.2=192.0.2.2:5062 a.net=192.0.2.1:5061 example.com=192.0.2.1:5061 ");
+    EXPECT_EQ(cached,
+              "192.0.2.2=192.0.2.2:5062 a.example=192.0.2.1:5061 example.com=192.0.2.1:5061 ");
 }
 
 TEST_F(sip_hosts, the_cache_keeps_the_last_forty_different_entries) {

@@ -285,28 +285,28 @@ TEST(sip_connection, all_end_on_demand_and_no_more_are_accepted) {
 
 TEST(sip_certificate, must_bear_the_name_its_alias_or_the_domain_behind_it) {
     sip_wire wire(sip_protocol::tls);
-    wire.aliases = {{"example.com", "sip1.carrier.net"}};
-    wire.domains = {{"proxy.net", "example.com"}, {"example.com", "second.step"}};
+    wire.aliases = {{"example.com", "sip1.carrier.example"}};
+    wire.domains = {{"proxy.example", "example.com"}, {"example.com", "second.step"}};
     const struct {
         const char* expected;
         certificate_names names;
         bool accepted;
     } cases[] = {
         {"", {"any"}, true},
-        {"pbx.net", {}, false},
-        {"pbx.net", {"PBX.Net"}, true},
-        {"pbx.net", {"pbx.net.evil"}, false},
-        {"pbx.net", {"bx.net"}, false},
-        {"a.b.pbx.net", {"*.pbx.net"}, true},
-        {"pbx.net", {"*.pbx.net"}, false},
-        {"pbx.net", {"pbx.*"}, false},
+        {"pbx.example", {}, false},
+        {"pbx.example", {"PBX.Example"}, true},
+        {"pbx.example", {"pbx.example.evil"}, false},
+        {"pbx.example", {"bx.example"}, false},
+        {"a.b.pbx.example", {"*.pbx.example"}, true},
+        {"pbx.example", {"*.pbx.example"}, false},
+        {"pbx.example", {"pbx.*"}, false},
         {"büro.net", {"x", chain_of({"y", "BÜRO.net"})}, true},
-        {"pbx.net", {"x", chain_of({"pbx.net\0.evil"s})}, false},
+        {"pbx.example", {"x", chain_of({"pbx.example\0.evil"s})}, false},
         {"10.0.0.9", {"x", {}, chain_of({"10.0.0.8", "10.0.0.9"})}, true},
-        {"example.com", {"*.carrier.net"}, true},
-        {"proxy.net", {"example.com"}, true},
-        {"proxy.net", {"sip1.carrier.net"}, true},
-        {"proxy.net", {"second.step"}, false},
+        {"example.com", {"*.carrier.example"}, true},
+        {"proxy.example", {"example.com"}, true},
+        {"proxy.example", {"sip1.carrier.example"}, true},
+        {"proxy.example", {"second.step"}, false},
     };
     for (const auto& c : cases)
         EXPECT_EQ(wire.transport().connections().check_certificate(c.expected, c.names), c.accepted)
@@ -315,11 +315,11 @@ TEST(sip_certificate, must_bear_the_name_its_alias_or_the_domain_behind_it) {
 
 TEST(sip_certificate, decides_which_connection_is_used_and_whether_anything_is_sent) {
     sip_wire wire(sip_protocol::tls);
-    wire.net.server = {"Carrier", chain_of({"*.carrier.net"})};
+    wire.net.server = {"Carrier", chain_of({"*.carrier.example"})};
     asker user(wire);
-    user.ask("sip.carrier.net");
+    user.ask("sip.carrier.example");
     fake_socket* first = sockets_used(wire).at(0);
-    user.ask("sip2.carrier.net");
+    user.ask("sip2.carrier.example");
     EXPECT_EQ(sockets_used(wire), std::vector{first});
 
     user.ask("bank.example");
