@@ -8,6 +8,7 @@
 
 #include <filesystem>
 #include <map>
+#include <regex>
 #include <set>
 
 using namespace tarv_os;
@@ -302,6 +303,23 @@ TEST(reference, describes_all_options_of_interfaces) {
         all.insert(lib_string("/%s all ", list));
     EXPECT_EQ(missing_in(documented, all), name_set()) << "docs/scripts/relay.md lacks them.";
     EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such options.";
+}
+
+// These modules declare their options as members, which nothing lists.
+TEST(reference, describes_all_options_of_dect_masters_and_radios) {
+    const std::string page = read_document("docs/scripts/dect.md");
+    int options = 0;
+    for (const char* declared :
+         {"master/context/master_options.h", "radio/context/radio_options.h"}) {
+        const std::string code = read_document(std::string("common/dect/") + declared);
+        const std::regex declaration("context_,\\s+\"([^\"]+)");
+        for (std::sregex_iterator at(code.begin(), code.end(), declaration), end; at != end; ++at) {
+            const std::regex described("`/" + at->str(1) + "[ `]");
+            EXPECT_TRUE(std::regex_search(page, described)) << at->str(1) << " in " << declared;
+            ++options;
+        }
+    }
+    EXPECT_GT(options, 80);
 }
 
 // ---- Examples
