@@ -21,7 +21,7 @@
         h1 a { color: #fff; }
         .passed { background: #18794e; }
         .error { scroll-margin-top: 60vh; } /* the link shows what led to it, too */
-        .why { padding: 6px 12px; max-height: 75vh; overflow: auto; background: #fdecec; }
+        .why { padding: 6px 12px; background: #fdecec; }
         .why, .error div { font: 13px/1.6 monospace; white-space: pre-wrap; overflow-wrap: anywhere; }
         .step { display: flex; background: #e8e8e8; }
         .step > b { flex: 0 0 16em; padding-right: 1em; }

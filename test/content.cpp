@@ -16,20 +16,23 @@ namespace tarv_os {
 
 // ---- Text between the elements
 
-// A single digit is skipped too.
+// What is no pair of digits is skipped.
 std::string test_read_hex(std::string_view digits) {
     std::string bytes;
     const char* const end = digits.data() + digits.size();
+    const char* slip = nullptr; // the first one
     for (const char* at = digits.data(); at < end;) {
         uint8_t byte = 0;
         const char* behind = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;
         if (behind == at + 2)
             bytes += static_cast<char>(byte);
-        else if (!isspace(static_cast<unsigned char>(*at)))
-            remark(lib_string("no pair of digits: %s",
-                              std::string(at, std::min<size_t>(end - at, 8))));
+        else if (!slip && !isspace(static_cast<unsigned char>(*at)))
+            slip = at;
         at = std::max(behind, at + 1);
     }
+    if (slip)
+        remark(lib_string("no pair of digits: %s",
+                          std::string(slip, std::min<size_t>(end - slip, 8))));
     return bytes;
 }
 

@@ -17,6 +17,20 @@ static bool debugger_attached() {
     return status >> tracer && tracer != 0;
 }
 
+// A run would empty what it is to play, or a script that stands behind -out by mistake.
+static bool is_script(const char* report, const std::vector<const char*>& scripts) {
+    std::error_code none;
+    if (!std::filesystem::is_regular_file(report, none))
+        return false;
+    std::ifstream file(report);
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    const bool is_report = text.find("href=\"test.xsl\"") != text.npos;
+    return (!is_report && text.find("<steps>") != text.npos) ||
+           std::ranges::any_of(scripts, [&](const char* script) {
+               return std::filesystem::equivalent(script, report, none);
+           });
+}
+
 int main(int argc, char** argv) {
     puts("Module Test");
     fflush(stdout); // before what goes to stderr
@@ -42,12 +56,11 @@ int main(int argc, char** argv) {
         if (!script->starts_with('-') && script[-1] != "-out")
             fprintf(stderr, "Only the scripts behind the first -in are run: not %s\n",
                     script->data());
-    for (const char* name : scripts)
-        if (std::error_code none; std::filesystem::equivalent(name, report, none)) {
-            puts("Error: file open failed");
-            fprintf(stderr, "%s: the report would take the place of this script\n", name);
-            return 1;
-        }
+    if (is_script(report, scripts)) {
+        puts("Error: file open failed");
+        fprintf(stderr, "%s: the report would take the place of this script\n", report);
+        return 1;
+    }
 
     test_engine engine(report);
     for (const char* name : scripts)

@@ -109,12 +109,14 @@ std::string script_place::line() const {
     return position ? find_line(*this).second : "";
 }
 
+std::string script_path(const std::string& name) {
+    std::string path = name;
+    std::ranges::replace(path, '\\', '/');
+    return std::filesystem::exists(path) && !std::filesystem::exists(name) ? path : name;
+}
+
 script_file::script_file(const std::string& name)
     : name_(name), file_(fopen(name.c_str(), "rb")), text_(std::make_shared<script_text>(stretch)) {
-    if (!file_) { // a name from a system with other separators
-        std::ranges::replace(name_, '\\', '/');
-        file_.reset(fopen(name_.c_str(), "rb"));
-    }
     if (file_)
         return;
     const char* reason = std::strerror(errno);

@@ -32,6 +32,9 @@ struct script_place {
     std::string line() const; // the text that stands there
 };
 
+// The file of that name; where there is none, the one that a system with backslashes would mean.
+std::string script_path(const std::string& name);
+
 // Gives out the steps of one file in their order. It holds one stretch of the file, and a second
 // one while it goes on to the next, so a script of any length runs in the same memory.
 class script_file {

@@ -12,7 +12,7 @@ namespace tarv_os {
 
 constinit test* the_test = nullptr;
 
-constexpr size_t max_remarks = 10;
+constexpr size_t max_remarks = 20;
 
 test_engine::test_engine(const char* report_file) {
     the_test = this;
@@ -49,7 +49,7 @@ void test_engine::error(const char* text) {
 
 // ---- The steps
 
-void test_engine::open(const char* file_name) {
+void test_engine::open(const std::string& file_name) {
     file_name_ = file_name;
     files_.emplace_back(file_name_);
 }
@@ -79,7 +79,7 @@ script_element test_engine::advance() {
             used_up_ = scripts_.empty();
             if (used_up_)
                 return step_ = {};
-            open(scripts_.front().c_str());
+            open(script_path(scripts_.front()));
             scripts_.pop();
         }
         step_ = files_.back().next_step();
@@ -99,9 +99,9 @@ script_element test_engine::advance() {
 }
 
 void test_engine::include(const script_element& step) {
-    const char* file_name = step.attribute("file");
-    if (!file_name)
+    if (!step.has("file"))
         fail("file open failed");
+    const std::string file_name = script_path(step.attribute("file"));
     if (std::ranges::find(files_, file_name, &script_file::name) != files_.end()) {
         remark("this file includes itself, without end");
         fail("file open failed");
@@ -172,8 +172,9 @@ void test_engine::remark(const std::string& text, const script_place& place) {
     const remark_at made{place, text};
     if (std::ranges::find(remarks_, made) != remarks_.end())
         return;
+    // The first ones are often the cause of all others.
     if (remarks_.size() == max_remarks)
-        remarks_.pop_front();
+        remarks_.erase(remarks_.begin() + max_remarks / 2);
     remarks_.push_back(made);
 }
 

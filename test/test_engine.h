@@ -5,8 +5,8 @@
 #include "test/script_text.h"
 #include "test/test_report.h"
 
-#include <deque>
 #include <queue>
+#include <vector>
 
 namespace tarv_os {
 
@@ -37,7 +37,7 @@ private:
     };
 
     script_element advance();
-    void open(const char* file_name);
+    void open(const std::string& file_name);
     void include(const script_element& step);
     void execute(const script_element& step);
 
@@ -58,8 +58,8 @@ private:
 
     script_element executed_; // the "exe" step that runs
     script_place executed_at_;
-    bool acts_ = false;             // modules have asked for the steps behind it
-    std::deque<remark_at> remarks_; // the latest last
+    bool acts_ = false;              // modules have asked for the steps behind it
+    std::vector<remark_at> remarks_; // the latest last
 };
 
 } // namespace tarv_os

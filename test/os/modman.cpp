@@ -120,9 +120,11 @@ module_entity* modman::find(const char* instance_name) {
     for (module_entity* instance : started)
         if (std::strcmp(instance->instance_name(), instance_name) == 0)
             return instance;
-    // Start lines say "-", "." or "X" for a service that the module must do without.
+    // Start lines say "-", "." or "X" for a service that the module must do without. A log is
+    // named as on a device, and few scripts have one.
     const auto is_it = [=](const char* word) { return std::strcmp(word, instance_name) == 0; };
-    if (std::strlen(instance_name) > 1 && instance_name[0] != '/' &&
+    const std::string_view name = instance_name;
+    if (name.size() > 1 && name[0] != '/' && !name.starts_with("LOG") &&
         std::ranges::any_of(start_line, is_it))
         remark(lib_string("no instance %s", instance_name));
     return nullptr;

@@ -78,9 +78,11 @@ protected:
 
 TEST_F(engine, runs_the_steps_of_all_scripts_and_includes_in_order) {
     const std::string inner = file("inner.xml", script_of(say("3")));
+    std::string as_elsewhere = inner; // as another system writes the name
+    std::ranges::replace(as_elsewhere, '/', '\\');
     const std::string outer =
-        file("outer.xml",
-             script_of(say("2") + "<!-- not a step --><inc file='" + inner + "'/>" + say("4")));
+        file("outer.xml", script_of(say("2") + "<!-- not a step --><inc file='" + as_elsewhere +
+                                    "'/>" + say("4")));
     test_engine runner(report_file.c_str());
     listener a("A");
     runner.add_script(
@@ -301,6 +303,18 @@ TEST_F(engine, compares_events_for_watched_serials_with_the_next_step) {
     }
 }
 
+// The first slip may be the cause of all others, the latest that of the error.
+TEST_F(engine, shows_the_first_and_the_latest_of_many_remarks) {
+    std::string steps;
+    for (int i = 1; i <= 30; ++i)
+        steps += lib_string("<exe obj='A'><say what='' slip%i='1'/></exe>\n", i);
+    EXPECT_EQ(error_of(script_of(steps + "<exe/>")), "obj missing");
+    for (const auto& [slip, shown] :
+         {std::pair("slip1", true), {"slip15", false}, {"slip30", true}})
+        EXPECT_EQ(report().find(lib_string("ignored: %s=", slip)) != std::string::npos, shown)
+            << slip;
+}
+
 TEST_F(engine, expects_the_end_of_what_it_gave_out) {
     const auto destroy = [&](const std::string& next_step) {
         test_engine runner(report_file.c_str());
@@ -338,4 +352,10 @@ TEST_F(engine, program_takes_reports_and_scripts_from_its_command_line) {
     EXPECT_EQ(call(""), 0); // writes out.xml
     EXPECT_EQ(behind_head(), begin + end);
     EXPECT_NE(call("-out /nowhere/out.xml"), 0);
+
+    // A report never takes the place of a script, nor of a report that is to be played again.
+    EXPECT_NE(call("-out 1 2"), 0);
+    EXPECT_NE(content_of_file(folder + "1").find("test_watch"), std::string::npos);
+    EXPECT_NE(call("-in ./out.xml"), 0);
+    EXPECT_EQ(call("-out 1.report -in out.xml"), 0);
 }
