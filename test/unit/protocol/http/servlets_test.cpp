@@ -187,6 +187,20 @@ TEST_F(servlets, take_uploads_as_fast_as_they_are_stored) {
     EXPECT_TRUE(drive->files["/a"] == content && commands->uploaded == content);
 }
 
+TEST_F(servlets, trace_how_a_file_arrives) {
+    start_server("NET - - CMD /http-trace");
+    const httpfile file("up.htm", httpfile_type::post_file, 0, "done");
+    ask(request("POST /up.htm", is_form, form_file("abc")));
+    std::string_view trace = kernel.debug;
+    for (const char* step :
+         {"Boundary=XY", "recv_data_len=", "post_content_cnt=", "argv=form-data;",
+          "argv=filename=", "post_part", "postheader: fl=3 cl=", "file: fl=3 fc="}) {
+        const size_t at = trace.find(step);
+        ASSERT_NE(at, trace.npos) << step << " isn't in its place:\n" << kernel.debug;
+        trace.remove_prefix(at);
+    }
+}
+
 TEST_F(servlets, keep_no_endless_forms) {
     start_server("NET - - CMD /http-trace");
     const std::tuple<httpfile_type, int, uint32_t> cases[] = {
