@@ -1,13 +1,11 @@
 #include "common/pbx/legs/pbx_connector.h"
 
 #include "common/os/log_events.h"
+#include "common/pbx/legs/endpoint_claims.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/settings/pbx_links.h"
-#include "common/pbx/users/pbx_user.h"
 #include "common/voip/channel_event.h"
-#include "common/voip/fty_event.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/voip_options.h"
 
@@ -49,38 +47,6 @@ void pbx_connector::send(event e) {
         end();
 }
 
-// It does what a phone's own user would: answer, join calls, press keys.
-static bool plays_user_of_peer(const event& facility) {
-    const auto* order = facility.as<fty_event_tarvelonics_remote_control>();
-    return order && (order->control == remote_control::connect ||
-                     order->control == remote_control::three_party_on ||
-                     order->control == remote_control::dtmf_digit);
-}
-
-void drop_watcher_claims(const pbx_connector_api& from, std::vector<event>& facilities) {
-    if (from.user() && from.pbx().peers().is_pbx(*from.user()))
-        return;
-    std::erase_if(facilities, [first = facilities.data()](const event& each) {
-        return each.is<fty_event_monitor_group>() || plays_user_of_peer(each) ||
-               (&each != first &&
-                each.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe>());
-    });
-}
-
-// A phone is who it has registered as, whatever it says. Gateways and other PBXs speak for others.
-static void correct_names(const pbx_connector_api& from, std::vector<event>& facilities) {
-    const pbx_user* user = from.user();
-    if (!user || user->kind() != user_kind::user || from.pbx().peers().is_pbx(*user))
-        return;
-    const endpoint_addr& own = user->address();
-    std::erase_if(facilities, [](const event& each) { return each.is<fty_event_ct_complete>(); });
-    for (event& each : facilities)
-        if (auto* name = each.as<fty_event_name_identification>(); name && !name->restricted) {
-            name->name = own.dn.empty() ? own.cn : own.dn;
-            name->name_ucs2 = {};
-        }
-}
-
 void pbx_connector::on_event(serial* sender, event& e) {
     if (e.is<ph_event_deactivate>())
         return stack_.close_channel();
@@ -95,8 +61,7 @@ void pbx_connector::on_event(serial* sender, event& e) {
 
     if (packet_list* list = sig_facilities_of(e); list && !list->empty()) {
         std::vector<event> facilities = stack_.decode(*list);
-        drop_watcher_claims(*this, facilities);
-        correct_names(*this, facilities);
+        correct_claims(*this, facilities);
         *list = event_to_packet(std::move(facilities));
     }
     recv(std::move(e));

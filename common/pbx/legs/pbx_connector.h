@@ -36,9 +36,4 @@ private:
     bool release_sent_ = false;
 };
 
-// Another PBX believes this one about who watches. So what anybody but a PBX says of his groups is
-// taken out, and so are a subscription that hides behind other facilities, and orders to the phone
-// at the other end, which are for applications.
-void drop_watcher_claims(const pbx_connector_api& from, std::vector<event>& facilities);
-
 } // namespace tarv_os

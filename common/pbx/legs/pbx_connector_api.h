@@ -10,6 +10,7 @@
 //   leg_media.h       with whom it exchanges media
 //   leg_table.h       who owns all legs
 //   pbx_connector.h   the leg of a call on a protocol stack; all others end inside the PBX
+//   endpoint_claims.h what that stack's endpoints may say
 //
 // What is done with legs (routing, hold, transfer, park) stands in routing/call_router.h.
 //
@@ -38,7 +39,7 @@ struct leg_marks {
     bool has_media = false; // else it is a call for signalling only
     bool shown = false;     // an ordinary call, which listings and clients show
     bool accepts_key_presses = false;
-    bool from_elsewhere = false;       // from where the PBX has registered its user, or a stranger
+    bool from_elsewhere = false;       // from a system at which the PBX has registered its user
     bool api_disconnect = false;       // an application has asked for its disconnects
     bool no_name = false;              // its party's name is given to nobody
     bool calling_number_given = false; // its own address is not its user's

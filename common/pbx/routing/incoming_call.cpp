@@ -1,5 +1,6 @@
 #include "common/pbx/routing/incoming_call.h"
 
+#include "common/pbx/legs/endpoint_claims.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector.h"
@@ -13,7 +14,7 @@
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/user_table.h"
 #include "common/pbx/watch/service_calls.h"
-#include "common/voip/fty/fty_hold.h"
+#include "common/voip/fty_event.h"
 
 namespace tarv_os {
 
@@ -31,6 +32,11 @@ static void name_caller(pbx_connector_api& leg, call_offer& offer) {
     if (offer.setup.cgpn.is_restricted())
         own.number.set_restricted(true);
     offer.set_calling(leg);
+    if (!offer.setup.display.empty()) { // some phones show nothing else
+        constexpr size_t max_display = 82;
+        const std::string name = str::copy_utf8(user.display_name(), max_display);
+        offer.setup.display = own.number.is_restricted() ? octets() : octets(byte_view(name));
+    }
 }
 
 // The leg whose call the setup asks to take over, by a transfer or a pickup.
@@ -63,7 +69,7 @@ static void describe_leg(pbx_connector_api& leg, const pbx_registration& from, c
     leg.marks().shown = offer.is_ordinary();
     leg.owner().set_counted(offer.is_ordinary());
     name_caller(leg, offer);
-    drop_watcher_claims(leg, offer.facilities);
+    correct_claims(leg, offer.facilities);
     note_parties(leg, setup);
     if (const pbx_connector_api* replaced = leg_to_replace(leg, offer))
         leg.parties().replaced_leg = replaced->id();

@@ -84,9 +84,12 @@ TEST(pbx_call, phone_is_who_it_registered_as_and_a_gateway_speaks_for_others) {
         sig_event_setup setup =
             pbx_phone::setup_to("20", facility_list(fty_event_name_identification{.name = "Boss"}));
         setup.cgpn = party_number::from_text(claimed);
+        setup.display = octets(byte_view("Boss"));
         from.dial(setup);
         const fake_call_ptr in = rig.bob.call();
         EXPECT_EQ(in->setup().hops, setup.hops - 1);
+        EXPECT_EQ(byte_view(in->setup().display).characters(),
+                  *claimed == 'R' ? "" : in->last<fty_event_name_identification>().name.view());
         return lib_string("%s%s %s", in->setup().cgpn.is_restricted() ? "R" : "",
                           in->setup().cgpn.digits(),
                           in->last<fty_event_name_identification>().name);
@@ -97,6 +100,66 @@ TEST(pbx_call, phone_is_who_it_registered_as_and_a_gateway_speaks_for_others) {
 
     EXPECT_FALSE((pbx_phone{&rig.phones(), 4711}.dial("20")));
     EXPECT_EQ(rig.phones().refusal.value(), cause_call_rejected);
+}
+
+// What Bob's phone is told when one that calls him says that, in its setup and in the conversation.
+TEST(pbx_call, facilities_of_an_endpoint_are_believed_as_far_as_it_may_speak) {
+    const fty_party boss(party_number::from_text("1"), ucs2_text(u"boss"));
+    const struct {
+        event said;
+        const char *from_phone, *from_line; // the type, and the party in it
+    } cases[] = {
+        {fty_event_tarvelonics_remote_control{}, "", ""},
+        {fty_event_tarvelonics_remote_control{.control = remote_control::announce}, "", ""},
+        {fty_event_cisco_remotecc_request{.kind = remotecc_facility::initiate_call}, "", ""},
+        {fty_event_cp_pick_exe{}, "", ""},
+        {fty_event_monitor_group{"board"}, "", ""},
+        {fty_event_ct_complete{.redirection = boss}, "", "FTY_CT_COMPLETE 1"},
+        {fty_event_ct_setup{.transferring = boss.number}, "FTY_CT_SETUP 10", "FTY_CT_SETUP 1"},
+        {fty_event_diverting_leg2{.diverting = boss, .original_called = boss},
+         "FTY_DIVERTING_LEG2 10,", "FTY_DIVERTING_LEG2 1,1"},
+        {fty_event_tarvelonics_message{.from = {boss.number, boss.name}},
+         "FTY_TARVELONICS_MESSAGE 10", "FTY_TARVELONICS_MESSAGE 1"},
+        {fty_event_name_identification{.name = "Boss"}, "FTY_NAME_IDENTIFICATION anna",
+         "FTY_NAME_IDENTIFICATION Boss"},
+    };
+    const auto told = [](const packet_list& facilities, const event& said) {
+        std::string all;
+        for (const event& each : fty_packets_to_events(facilities)) {
+            if (each.type() != said.type())
+                continue;
+            all += each.type()->name;
+            if (const auto* complete = each.as<fty_event_ct_complete>())
+                all += lib_string(" %s", complete->redirection.number.digits());
+            else if (const auto* transfer = each.as<fty_event_ct_setup>())
+                all += lib_string(" %s", transfer->transferring.digits());
+            else if (const auto* message = each.as<fty_event_tarvelonics_message>())
+                all += lib_string(" %s", message->from.number.digits());
+            else if (const auto* name = each.as<fty_event_name_identification>())
+                all += lib_string(" %s", name->name);
+            else if (const auto* leg2 = each.as<fty_event_diverting_leg2>())
+                all += lib_string(" %s,%s", leg2->diverting.number.digits(),
+                                  leg2->original_called.number.digits());
+        }
+        return all;
+    };
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    for (const auto& [said, from_phone, from_line] : cases)
+        for (const auto& [from, expected] : {std::pair(rig.anna, from_phone), {line, from_line}}) {
+            std::vector<event> facilities;
+            facilities.push_back(said.clone());
+            const fake_call_ptr out = from.dial(pbx_phone::setup_to("20", std::move(facilities)));
+            const fake_call_ptr in = rig.bob.call();
+            EXPECT_EQ(told(in->setup().facilities, said), expected) << "in the setup";
+            in->answer();
+            in->heard();
+            out->say_facility(said.clone());
+            const bool passes = str::contains(in->heard(), "SIG_FACILITY");
+            EXPECT_EQ(passes ? told(in->last<sig_event_facility>().facilities, said) : "", expected)
+                << "in the conversation";
+            out->hang_up();
+        }
 }
 
 TEST(pbx_call, refusals_have_their_causes) {

@@ -1,0 +1,62 @@
+#include "common/pbx/legs/endpoint_claims.h"
+
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/voip/fty_event.h"
+
+namespace tarv_os {
+
+// A phone would answer, dial or press keys, as if its own user did.
+static bool orders_a_phone(const event& facility) {
+    return facility.is<fty_event_tarvelonics_remote_control, fty_event_cisco_remotecc_request,
+                       fty_event_cp_pick_exe>();
+}
+
+static void drop_foreign_claims(std::vector<event>& facilities) {
+    std::erase_if(facilities, [first = facilities.data()](const event& each) {
+        return each.is<fty_event_monitor_group>() || orders_a_phone(each) ||
+               (&each != first &&
+                each.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe>());
+    });
+}
+
+static void name_phone(const pbx_connector_api& phone, std::vector<event>& facilities) {
+    const endpoint_addr& own = phone.user()->address();
+    const std::string& display = phone.user()->display_name();
+    const bool withheld = phone.parties().own.number.is_restricted();
+    const sig_party himself = withheld ? sig_party() : party_of(own);
+
+    erase_facilities<fty_event_ct_complete>(facilities);
+    for (event& each : facilities) {
+        if (auto* name = each.as<fty_event_name_identification>()) {
+            name->name = display;
+            name->name_ucs2 = {};
+        } else if (auto* diversion = each.as<fty_event_diverting_leg2>()) {
+            diversion->diverting = {himself.number, himself.name};
+            diversion->redirecting_info = withheld ? text() : text(display);
+            diversion->original_called = {};
+            diversion->original_called_info = {};
+        } else if (auto* transfer = each.as<fty_event_ct_setup>();
+                   transfer && (transfer->transferring || transfer->name)) {
+            transfer->transferring = himself.number;
+            transfer->name = himself.name;
+        } else if (auto* message = each.as<fty_event_tarvelonics_message>();
+                   message && !phone.marks().from_elsewhere) {
+            message->from = party_of(own);
+        }
+    }
+}
+
+void correct_claims(const pbx_connector_api& from, std::vector<event>& facilities) {
+    const pbx_user* user = from.user();
+    if (user && from.pbx().peers().is_pbx(*user))
+        return;
+    drop_foreign_claims(facilities);
+    if (user && user->kind() == user_kind::user)
+        name_phone(from, facilities);
+}
+
+} // namespace tarv_os
