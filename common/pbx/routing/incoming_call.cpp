@@ -116,11 +116,25 @@ static bool take_over_call(pbx_connector_api& leg) {
     return true;
 }
 
+// Where the PBX has registered a user elsewhere, others call in his name, and SIP lets anybody
+// subscribe. They may call, but neither watch as he may nor change what is his.
+static bool claims_rights_of_user(const pbx_connector_api& leg) {
+    return leg.marks().from_elsewhere && !leg.pbx().peers().is_pbx(*leg.user()) &&
+           std::ranges::any_of(leg.setup().facilities, [](const event& facility) {
+               return facility.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe,
+                                  fty_event_presence_publish, fty_event_diversion_activate,
+                                  fty_event_diversion_deactivate, fty_event_diversion_interrogate,
+                                  fty_event_cp_pick_req>();
+           });
+}
+
 void take_setup(pbx_connector_api& leg, sig_event_setup& setup) {
     if (leg.setup().held)
         return;
     if (!leg.user())
         return leg.release();
+    if (claims_rights_of_user(leg))
+        return leg.release(cause_ie::of(cause_call_rejected));
     note_parties(leg, setup);
     // A phone that no user has claimed may dial what the filter "unknown" allows, and no more.
     if (leg.user() != leg.pbx().users().find(built_in::unknown) &&

@@ -28,8 +28,6 @@ monitor_request subscription::request_of_call() const {
                             .local_only = true};
     if (is_from_pbx())
         request.on_behalf_of = {leg()->parties().own, groups_among(leg()->setup().facilities)};
-    else if (leg()->marks().from_elsewhere) // where SIP lets anybody subscribe, not only the user
-        request.on_behalf_of = watcher_identity();
     return request;
 }
 

@@ -5,6 +5,7 @@
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
+#include "common/voip/fty_event.h"
 #include "common/voip/ph_event.h"
 #include "test/unit/rig/pbx_rig.h"
 
@@ -235,6 +236,22 @@ TEST(pbx_registrar, registers_elsewhere_for_a_device) {
     far.send_bound(ras_event_registration_up{.addr = far.config.addr});
     const fake_call_ptr out = far.offer(pbx_phone::setup_to("20"));
     EXPECT_EQ(bob.call()->setup().cgpn.digits(), "10");
+
+    // Who calls from there isn't Anna: he sees nobody's calls, and changes nothing of hers.
+    const event requests[] = {
+        fty_event_dialog_info_subscribe{}, fty_event_presence_subscribe{},
+        fty_event_presence_publish{.activity = presence::holiday},
+        fty_event_diversion_activate{.diverted_to = fty_party(party_number::from_text("20"))}};
+    for (const event& request : requests) {
+        SCOPED_TRACE(request.type()->name);
+        std::vector<event> facilities;
+        facilities.push_back(request.clone());
+        sig_event_setup setup = pbx_phone::setup_to("10", std::move(facilities));
+        setup.media = {};
+        EXPECT_EQ(far.offer(std::move(setup))->cause(), cause_call_rejected);
+    }
+    EXPECT_TRUE(rig.user("anna").record().presence.empty());
+    EXPECT_TRUE(rig.user("anna").record().diversions.empty());
 
     rig.put_user("anna", "10");
     EXPECT_TRUE(rig.user("anna").registrations().empty());
