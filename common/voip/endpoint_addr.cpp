@@ -66,9 +66,7 @@ void endpoint_addr::read_xml(const xml_io& from, xml_io::index element) {
 
 void endpoint_addr::write_xml(xml_io& to, xml_io::index element) const {
     if (number.digit_count())
-        to.add_attrib(element, "e164",
-                      lib_string("%s%s", number.octet3() == party_number::international ? "+" : "",
-                                 number.digits()));
+        to.add_attrib(element, "e164", number.digits());
     if (h323)
         to.add_attrib_utf16(element, "h323", h323);
 }

@@ -1,5 +1,7 @@
 #include "common/pbx/conference/conference_config.h"
 
+#include "common/pbx/record/stored_address.h"
+
 namespace tarv_os {
 
 namespace conference_media {
@@ -148,8 +150,7 @@ void pbx_conference_config::write_settings(xml_body_node pseudo) const {
     pseudo.number_attribute("room-number-length", room_number_length)
         .text_if_any("announcement-url", announcement_url)
         .text_if_any("pin", pin);
-    if (ext_announce.is_set())
-        ext_announce.write_xml(xml, pseudo.add("ext-announce").index());
+    store_address(pseudo, "ext-announce", ext_announce);
 
     const xml_body_node desk = pseudo.add("operator");
     xml.add_attrib_bool(desk.index(), "enabled", operator_enabled);

@@ -2,6 +2,7 @@
 
 #include "common/lib/document/record_io.h"
 #include "common/os/kernel.h"
+#include "common/pbx/record/stored_address.h"
 
 #include <algorithm>
 
@@ -130,13 +131,7 @@ void bool_config::write_xml(xml_io& xml, xml_io::index pseudo) const {
         xml.add_attrib(pseudo, name, this->*member);
     if (is_manual())
         xml.add_attrib_unsigned(pseudo, "bool-man", static_cast<uint16_t>(mode));
-    if (ext_announce.is_set()) {
-        constexpr uint8_t private_plan = 0x89;
-        const xml_io::index child = xml.add_tag(pseudo, "ext-announce");
-        ext_announce.write_xml(xml, child);
-        if (ext_announce.number.octet3() == private_plan)
-            xml.add_attrib_bool(child, "ext", false);
-    }
+    store_address({xml, pseudo}, "ext-announce", ext_announce);
     for (const time_map_entry& entry : time_map)
         add_record({xml, pseudo}, entry);
 }

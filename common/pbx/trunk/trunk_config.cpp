@@ -1,6 +1,7 @@
 #include "common/pbx/trunk/trunk_config.h"
 
 #include "common/lib/str.h"
+#include "common/pbx/record/stored_address.h"
 
 namespace tarv_os {
 namespace {
@@ -90,8 +91,7 @@ void trunk_config::write_xml(xml_io& xml, xml_io::index pseudo) const {
             xml.add_attrib(pseudo, name, this->*value);
     }
     for (const auto& [name, address] : trunk_destinations)
-        if ((this->*address).is_set())
-            (this->*address).write_xml(xml, xml.add_tag(pseudo, name));
+        store_address({xml, pseudo}, name, this->*address);
 }
 
 void trunk_config::write_options(arguments options, xml_io& xml, xml_io::index pseudo) {

@@ -3,6 +3,7 @@
 
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/settings/dyn_instances.h"
 #include "test/unit/rig/pbx_rig.h"
 #include "test/unit/rig/session_client.h"
 
@@ -19,6 +20,13 @@ struct web_admin_rig : pbx_rig {
     web_admin_rig() {
         set_passwords(pbx(), nullptr, {.password = "master"});
         start_web_admin(*this);
+    }
+    void restart() { // it reads its directory anew
+        for (const char* mode : {"", "/mode master "}) {
+            pbx().module().update(
+                packet(pbx().instances().dyn_start_format("PBX0") + mode + "/gk-id pbx.example"));
+            serial_queue_run();
+        }
     }
 };
 

@@ -88,7 +88,7 @@ TEST(endpoint_addr, is_found_by_number_and_alias) {
 }
 
 TEST(endpoint_addr, in_xml) {
-    EXPECT_EQ(written(read("e164='+12' h323='J&amp;J'")), "<a e164=\"+12\" h323=\"J&amp;J\"/>");
+    EXPECT_EQ(written(read("e164='+12' h323='J&amp;J'")), "<a e164=\"12\" h323=\"J&amp;J\"/>");
     EXPECT_EQ(written(read("")), "<a/>");
     EXPECT_EQ(read("ext='false'").number, number_of_octets("89"));
     EXPECT_EQ(read("ext='true'").number, number_of_octets("80"));

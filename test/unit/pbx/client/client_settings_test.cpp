@@ -18,11 +18,12 @@ struct client_settings : testing::Test, client_rig {
         put_user("night", "", {"<pseudo type='bool'/>"});
         put_user("office", "",
                  {"<pseudo type='config'/>", "<phone><loc cc='49' ac='711' ntp='0' itp='00'/>"
+                                             "<ring id='1' type='0' vol='5'/>"
                                              "<div id='1' e164='99'/></phone>"});
         add_account("anna", "10", "config='office' voicemail-num='80'",
                     {"<device hw='desk' text='My desk'/>",
                      "<fork e164='0170' mobility='gsm' hw='mobile'/>",
-                     "<phone><ldap id='1' pw='key'/></phone>"});
+                     "<phone><ring id='1' vol='0'/><ldap id='1' pw='key'/></phone>"});
     }
     const std::string& stored_phone() const { return user("anna").record().phone; }
 };
@@ -95,13 +96,13 @@ TEST_F(client_settings, targets_of_diversions_are_kept_with_the_user) {
             {"cfx-deactivate", {{"type", "cfu"}}, diversions(to_30, to_bob + office + to_30)},
             {"cfx-update-activate", target("type", "cfnr", ""), diversions(to_30, to_bob + office)},
         });
-    EXPECT_EQ(stored_phone(),
-              "<phone><div id='0' e164='20' h323='b&lt;ob'/><ldap id='1' pw='key'/></phone>");
+    EXPECT_EQ(stored_phone(), "<phone><ring id='1' vol='0'/><div id='0' e164='20' h323='b&lt;ob'/>"
+                              "<ldap id='1' pw='key'/></phone>");
     EXPECT_PRED_FORMAT2(testing::IsSubstring, diversions(to_30, to_bob + office),
                         pbx_client_app(*this, "anna").updates());
 
     play(anna, {{"cfx-update", target("type", "cfu", ""), diversions(to_30, office)}});
-    EXPECT_EQ(stored_phone(), "<phone><ldap id='1' pw='key'/></phone>");
+    EXPECT_EQ(stored_phone(), "<phone><ring id='1' vol='0'/><ldap id='1' pw='key'/></phone>");
     play(anna, {{"cfx-update-activate", // nobody can be called at that
                  target("type", "cfb", "x"), diversions(to_30, "<cfb number='x'/>")}});
 }
