@@ -133,7 +133,7 @@ static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone
                              soap_request& request) {
     pbx_user& user = owner.user();
     pbx_soap_makecall::wish wish{makecall_destination(user, request),
-                                 makecall_source(request.get_string("srce164").view()),
+                                 makecall_source(soap_claimed_number(request, "srce164").view()),
                                  request.get_int("rc")};
     if (const pbx_user* named = soap_named_user(request, "cn"))
         wish.destination = {user.pbx().numbers().as_dialled(*named, user.node()),
@@ -158,7 +158,7 @@ static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone
 static int32_t call_by_mobile(pbx_soap_user& owner, soap_request& request) {
     constexpr uint8_t private_plan = 9;
     pbx_user& user = owner.user();
-    const text given = request.get_string("srce164");
+    const text given = soap_claimed_number(request, "srce164");
     const party_number source =
         given ? party_number::from_text(given.view(), 64) : user.calling_number();
     party_number calling(party_number::unknown | (source.octet3() & 0x70) | private_plan,

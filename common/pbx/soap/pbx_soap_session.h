@@ -20,6 +20,11 @@ namespace tarv_os {
 class pbx_soap_user;
 struct pbx_soap_user_report;
 
+// An account serves everybody when it is an administrator's, or has no number and so is made for an
+// application. A person's own serves him, and those whose calls his groups show him.
+bool serves_everybody(pbx_api& pbx, const soap_http_session& account);
+bool may_serve(const soap_http_session& account, const pbx_user& user);
+
 void write_soap_version(pbx_api& pbx, soap_writer& answer);
 
 // Reports its own user and those whom he watches through his groups, and ends with him.

@@ -18,6 +18,19 @@ pbx_user* soap_named_user(soap_request& request, const char* element) {
     return soap_pbx(request).users().find_user_by_cn(request.get_string(element).view());
 }
 
+pbx_user* soap_served_user(soap_request& request) {
+    pbx_user* user = soap_named_user(request, "user");
+    return user && may_serve(request.session, *user) ? user : nullptr;
+}
+
+text soap_claimed_number(soap_request& request, const char* element) {
+    const text claimed = request.get_string(element);
+    const bool withheld = claimed.view().starts_with('r') || claimed.view().starts_with('R');
+    if (serves_everybody(soap_pbx(request), request.session))
+        return claimed;
+    return withheld ? text("R") : text();
+}
+
 sig_party soap_party(soap_request& request, const char* e164, const char* h323) {
     endpoint_addr address;
     address.set_e164(request.get_string(e164).view());

@@ -10,6 +10,9 @@ class pbx_soap_makecall;
 
 pbx_api& soap_pbx(const soap_request& request);
 pbx_user* soap_named_user(soap_request& request, const char* element); // by cn; null for none
+pbx_user* soap_served_user(soap_request& request); // "user", if the account may serve him
+// Whom the application wants to be shown as the caller. A person can only withhold his number.
+text soap_claimed_number(soap_request& request, const char* element);
 sig_party soap_party(soap_request& request, const char* e164 = "e164", const char* h323 = "h323");
 
 // Belongs to its session, and ends with its user.

@@ -1,3 +1,4 @@
+#include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/protocol/soap/soap_appl.h"
 #include "common/voip/fty_event.h"
@@ -70,6 +71,37 @@ TEST_F(pbx_soap, handles_serve_only_the_account_that_made_them) {
     intruder.call("End", session);
     EXPECT_FALSE(anna.call());
     EXPECT_NE(watch("bob"), "<user>0</user>");
+}
+
+TEST_F(pbx_soap, an_account_serves_the_users_that_it_may) {
+    pbx().secrets().create("master");
+    put_user("desk", ""); // made for an application
+    put_user("eva", "40", {"<grp name='sales' mode='active'/>"});
+    put_user("carol", "30", {"<grp name='sales'/>"});
+    for (const char* name : {"desk", "eva", "carol"})
+        user(name).rewrite(
+            [&](user_record& record) { record.password = pbx().secrets().encipher("secret"); });
+    const struct {
+        const char *account, *served;
+        bool may;
+    } cases[] = {
+        {"desk", "bob", true}, {"eva", "eva", true},    {"eva", "carol", true},
+        {"eva", "bob", false}, {"carol", "eva", false},
+    };
+    for (const auto& [account, served, may] : cases) {
+        SCOPED_TRACE(std::string(account) + " " + served);
+        soap_client client(pbx().own_serial(), {.user = account, .password = "secret"});
+        const auto answered = [&](const char* method, const std::string& parameters) {
+            return texts_of(client.call(method, parameters), "return");
+        };
+        const std::string own = answered("Initialize", tag("user", account) + "<vx1100/>"),
+                          its_session = tag("session", own.substr(0, own.find(' ')));
+        EXPECT_EQ(answered("UserInitialize", its_session + tag("user", served)) != "0 ", may);
+        EXPECT_EQ(answered("SetPresence", "<presence><activity>busy</activity></presence>"
+                                          "<guid>*</guid>" +
+                                              tag("h323", served)),
+                  may ? "1 " : "0 ");
+    }
 }
 
 TEST_F(pbx_soap, a_call_that_the_phone_places_keeps_its_handle) {
