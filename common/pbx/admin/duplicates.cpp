@@ -72,4 +72,13 @@ const char* find_duplicate(pbx_api& pbx, const std::string& own_cn, const pbx_ob
                                                                         : nullptr;
 }
 
+bool shares_ids(pbx_api& pbx, const std::string& own_cn, const user_record& record) {
+    const pbx_object_update all{.h323 = record.h323,
+                                .e164 = record.e164,
+                                .hw_id = record.hw_id,
+                                .email = record.email_text(),
+                                .devices = record.devices};
+    return find_duplicate(pbx, own_cn, all, record);
+}
+
 } // namespace tarv_os

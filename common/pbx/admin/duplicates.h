@@ -11,5 +11,7 @@ class pbx_api;
 // the change sets is checked, so that a clash which came from elsewhere blocks no other change.
 const char* find_duplicate(pbx_api& pbx, const std::string& own_cn, const pbx_object_update& update,
                            const user_record& record);
+// Whether any of its numbers and names is another's, too.
+bool shares_ids(pbx_api& pbx, const std::string& own_cn, const user_record& record);
 
 } // namespace tarv_os

@@ -1,5 +1,6 @@
 // Reads what user_element.cpp writes in the stored view.
 #include "common/pbx/admin/admin_entry.h"
+#include "common/pbx/admin/duplicates.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/admin/user_element.h"
 #include "common/pbx/pbx_api.h"
@@ -90,6 +91,9 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
         if (std::erase(record.devices, device_record{.hw = before->hw_id}))
             record.hw_id = before->hw_id;
     }
+    // Who has the number keeps it. An export may give numbers back to whom others had them from, so
+    // the object is taken all the same.
+    record.yields = shares_ids(pbx, of_guid ? of_guid->cn() : record.cn, record);
     ldap_mods mods = record.write(before);
     if (record.guid != guid())
         mods.insert(mods.begin(), record.guid_mod());

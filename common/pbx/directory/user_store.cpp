@@ -100,11 +100,18 @@ void user_store::ldap_ctl(text context) {
 
 // ---- Reading
 
+// The first to come gets what several have.
+static bool may_come_first(const ldap_entry& entry) {
+    return !str::contains(entry.value("pbx"), "yields") || !user_record::read(entry).yields;
+}
+
 void user_store::on_search_result(ldap_event_search_result& e) {
     if (pending_.contains(e.context))
         return finish(e.context, &e);
     if (!e.context || (e.context != notifications_ && e.context != first_search_) || closing_)
         return;
+    if (e.context == first_search_)
+        std::ranges::stable_partition(e.entries, may_come_first);
     for (const ldap_entry& entry : e.entries)
         take_news(entry);
     if (e.context == first_search_ && !std::exchange(users_read_, true))

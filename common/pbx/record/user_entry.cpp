@@ -23,7 +23,7 @@ bool user_record::layout(record_io& io) {
            io.spelt("admin", admin, admin_level_name, admin_level_from_name) &&
            io.if_any("admin-node", admin_node) && io.if_any("admin-pbx", admin_pbx) &&
            io.flag("critical", critical) && io.flag("no-dev", no_dev) &&
-           io.if_any("config", config) && io.others(other_attributes);
+           io.flag("yields", yields) && io.if_any("config", config) && io.others(other_attributes);
 }
 
 // ---- The other values of `pbx`

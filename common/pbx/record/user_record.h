@@ -59,6 +59,7 @@ struct user_record {
     std::string admin_pbx;
     bool critical = false;
     bool no_dev = false; // hw-id and H.323 name make no devices
+    bool yields = false; // he came later: the numbers and names that others have too are theirs
 
     std::vector<membership_record> groups;
     std::vector<diversion_record> diversions;

@@ -2,7 +2,9 @@
 #include "common/pbx/admin/object_change.h"
 #include "common/pbx/admin/transfer/csv.h"
 #include "common/pbx/record/record_xml.h"
+#include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_table.h"
 #include "test/unit/rig/pbx_admin_client.h"
 #include "test/unit/rig/web_admin_client.h"
@@ -99,6 +101,26 @@ TEST_F(object_transfer, a_bad_document_says_where_and_keeps_what_came_before) {
     }
     EXPECT_EQ(user("bob").record().phone, R"(<phone a="&gt;">&lt;/user&gt;</phone>)");
     EXPECT_EQ(admin.upload("<info/>"), "<info error=\"Decode error\"/>"); // nothing was asked for
+}
+
+TEST_F(object_transfer, who_had_a_number_first_keeps_it_after_an_import_and_a_restart) {
+    put_user("zoe", "10");
+    put_user("carl", "20");
+    put_user("dora", "30");
+    admin.command("upload");
+    EXPECT_EQ(admin.upload("<info><user cn='bob' h323='bob' e164='10'/>"
+                           "<user cn='carl' h323='carl' e164='30'/>" // the two have exchanged them
+                           "<user cn='dora' h323='dora' e164='20'/></info>"),
+              "<info error=\"Import complete\"/>");
+    const auto owners = [&] {
+        std::string all;
+        for (const char* number : {"10", "20", "30"})
+            all += pbx().numbers().find_user_by_number(number)->cn() + " ";
+        return all + user("bob").identity().fault();
+    };
+    EXPECT_EQ(owners(), "zoe dora carl duplicate number(10)");
+    restart();
+    EXPECT_EQ(owners(), "zoe dora carl duplicate number(10)");
 }
 
 // ---- Tables
