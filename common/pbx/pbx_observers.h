@@ -103,7 +103,7 @@ struct leg_start {
 class pbx_connector_info : public observer {
 public:
     virtual void connector_added(pbx_connector_api& leg, const leg_start& start) = 0;
-    virtual void connector_deleted(pbx_connector_api&) {} // its intercepts are gone already
+    virtual void connector_deleted(pbx_connector_api&) {} // its intercepts end after this
 
 protected:
     ~pbx_connector_info() = default;

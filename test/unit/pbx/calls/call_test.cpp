@@ -31,9 +31,9 @@ TEST(pbx_call, rings_is_answered_and_ends_with_the_states_that_observers_expect)
     out->hang_up(cause_normal_unspecified);
     EXPECT_EQ(in->cause(), cause_normal_unspecified);
     EXPECT_TRUE(in->closed() && out->closed());
-    EXPECT_EQ(calling.log, "x-setup:1 r-alert:4 r-conn:5 x-rel:7 ended deleted ");
+    EXPECT_EQ(calling.log, "x-setup:1 r-alert:4 r-conn:5 x-rel:7 deleted ended ");
     EXPECT_EQ(called.log,
-              "r-setup:81 x-call-proc:83 x-alert:84 x-conn:85 r-rel:86 x-rel:87 ended deleted ");
+              "r-setup:81 x-call-proc:83 x-alert:84 x-conn:85 r-rel:86 x-rel:87 deleted ended ");
 }
 
 TEST(pbx_call, media_that_a_phone_tells_before_it_rings_count_when_it_is_heard) {

@@ -289,6 +289,22 @@ TEST(pbx_mobility, a_second_call_waits_and_is_taken_or_refused) {
     EXPECT_TRUE(mobile->closed());
 }
 
+TEST(pbx_mobility, who_waits_behind_a_held_call_is_taken_or_refused_when_that_has_ended) {
+    for (const auto& [keys, answer] : {std::pair("**2", "SIG_CONN"), {"**0", "SIG_REL"}}) {
+        mobile_office rig("cw='true'");
+        rig.stack().unregister(rig.bob.reference);
+        const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+        const fake_call_ptr carol = rig.carol.dial("20");
+        rig.press(mobile, "**2");
+        const fake_call_ptr third = rig.line.dial("20");
+        rig.press(mobile, "**2");
+        carol->hang_up();
+        third->heard();
+        rig.press(mobile, keys);
+        EXPECT_EQ(third->heard(), answer) << keys;
+    }
+}
+
 TEST(pbx_mobility, with_two_parties_it_opens_a_third_line_or_ends_one) {
     mobile_office rig("cw='true'");
     rig.stack().unregister(rig.bob.reference);
