@@ -124,7 +124,7 @@ static bool claims_rights_of_user(const pbx_connector_api& leg) {
                return facility.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe,
                                   fty_event_presence_publish, fty_event_diversion_activate,
                                   fty_event_diversion_deactivate, fty_event_diversion_interrogate,
-                                  fty_event_cp_pick_req>();
+                                  fty_event_cp_pick_req, fty_event_cp_pick_direct>();
            });
 }
 

@@ -1,9 +1,11 @@
 // Who may register with the PBX, and what becomes of registrations.
 #include "common/pbx/admin/pbx_secrets.h"
+#include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/registrar.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/ph_event.h"
@@ -224,9 +226,9 @@ TEST(pbx_registrar, provisions_phones) {
 TEST(pbx_registrar, registers_elsewhere_for_a_device) {
     registrar_rig rig;
     rig.put_user("anna", "10",
-                 {rig.with_password("secret"),
+                 {rig.with_password("secret"), "<grp name='sales' mode='active'/>",
                   "<device hw='far'><reg prim='192.0.2.50' gk-id='far.example'/></device>"});
-    const pbx_phone bob = rig.add_phone("bob", "20");
+    const pbx_phone bob = rig.add_phone("bob", "20", {"<grp name='sales'/>"});
     fake_signaling& far = *rig.stack().signalings.at(1);
     EXPECT_STREQ(far.name(), "PBX-OUT-REG");
     EXPECT_EQ(far.config.addr, ip_addr::v4(192, 0, 2, 50));
@@ -235,12 +237,15 @@ TEST(pbx_registrar, registers_elsewhere_for_a_device) {
 
     far.send_bound(ras_event_registration_up{.addr = far.config.addr});
     const fake_call_ptr out = far.offer(pbx_phone::setup_to("20"));
-    EXPECT_EQ(bob.call()->setup().cgpn.digits(), "10");
+    const fake_call_ptr in = bob.call();
+    EXPECT_EQ(in->setup().cgpn.digits(), "10");
+    in->alert();
 
     // Who calls from there isn't Anna: he sees nobody's calls, and changes nothing of hers.
     const event requests[] = {
         fty_event_dialog_info_subscribe{}, fty_event_presence_subscribe{},
         fty_event_presence_publish{.activity = presence::holiday},
+        fty_event_cp_pick_direct{rig.user("bob").calls().legs().back()->ids().call},
         fty_event_diversion_activate{.diverted_to = fty_party(party_number::from_text("20"))}};
     for (const event& request : requests) {
         SCOPED_TRACE(request.type()->name);
