@@ -50,13 +50,17 @@ static void name_phone(const pbx_connector_api& phone, std::vector<event>& facil
     }
 }
 
-void correct_claims(const pbx_connector_api& from, std::vector<event>& facilities) {
+void correct_claims(const pbx_connector_api& from, const event_type& carrier,
+                    std::vector<event>& facilities) {
     const pbx_user* user = from.user();
     if (user && from.pbx().peers().is_pbx(*user))
         return;
     drop_foreign_claims(facilities);
-    if (user && user->kind() == user_kind::user)
-        name_phone(from, facilities);
+    if (!user || user->kind() != user_kind::user)
+        return;
+    name_phone(from, facilities);
+    if (&carrier != &sig_event_facility::type) // where the PBX serves them
+        erase_facilities<fty_event_ct_initiate, fty_event_diversion_callreroute>(facilities);
 }
 
 } // namespace tarv_os

@@ -13,6 +13,7 @@ class pbx_connector_api;
 // a subscription behind other facilities, or tells the phone at the other end what to do: that is
 // for applications. Gateways speak for others; a phone is who it has registered as, whatever it
 // says, and so is whoever has diverted or transferred a call that it places.
-void correct_claims(const pbx_connector_api& from, std::vector<event>& facilities);
+void correct_claims(const pbx_connector_api& from, const event_type& carrier,
+                    std::vector<event>& facilities);
 
 } // namespace tarv_os

@@ -61,7 +61,7 @@ void pbx_connector::on_event(serial* sender, event& e) {
 
     if (packet_list* list = sig_facilities_of(e); list && !list->empty()) {
         std::vector<event> facilities = stack_.decode(*list);
-        correct_claims(*this, facilities);
+        correct_claims(*this, *e.type(), facilities);
         *list = event_to_packet(std::move(facilities));
     }
     recv(std::move(e));

@@ -69,7 +69,7 @@ static void describe_leg(pbx_connector_api& leg, const pbx_registration& from, c
     leg.marks().shown = offer.is_ordinary();
     leg.owner().set_counted(offer.is_ordinary());
     name_caller(leg, offer);
-    correct_claims(leg, offer.facilities);
+    correct_claims(leg, sig_event_setup::type, offer.facilities);
     note_parties(leg, setup);
     if (const pbx_connector_api* replaced = leg_to_replace(leg, offer))
         leg.parties().replaced_leg = replaced->id();

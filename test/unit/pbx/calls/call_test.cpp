@@ -162,6 +162,20 @@ TEST(pbx_call, facilities_of_an_endpoint_are_believed_as_far_as_it_may_speak) {
         }
 }
 
+TEST(pbx_call, an_answer_sends_the_caller_nowhere_else) {
+    const fty_party costly{party_number::from_text("0190")};
+    office rig;
+    const fake_call_ptr out = rig.anna.dial("20");
+    rig.bob.call()->say(sig_event_conn{
+        .facilities = event_to_packet(facility_list(
+            fty_event_ct_initiate{.rerouting = costly.number},
+            fty_event_diversion_callreroute{.called = costly}, fty_event_hold_notify{}))});
+    const std::vector<event> told = fty_packets_to_events(out->last<sig_event_conn>().facilities);
+    EXPECT_TRUE(find_facility<fty_event_hold_notify>(told));
+    EXPECT_FALSE(find_facility<fty_event_ct_initiate>(told));
+    EXPECT_FALSE(find_facility<fty_event_diversion_callreroute>(told));
+}
+
 TEST(pbx_call, refusals_have_their_causes) {
     office rig("/reg-unknown");
     rig.define_filter();
