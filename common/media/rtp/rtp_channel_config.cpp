@@ -38,7 +38,7 @@ void rtp_channel::media_config(const struct media_config& remote) {
     multicast_ = {remote.multicast_addr, remote.multicast_port};
     keep_alive_ = remote.keep_alive;
     begins_handshake_ = remote.begins_handshake;
-    peer_.signalled({remote.addr, remote.rtp_port, remote.rtcp_port}, multicast_.port);
+    peer_.signalled({remote.addr, remote.rtp_port, remote.rtcp_port}, type_, multicast_.port);
     if (reports_to)
         reports_to->source_changed();
     sender_.new_source();

@@ -1,53 +1,105 @@
 #include "common/media/rtp/rtp_peer.h"
 
+#include "common/os/kernel.h"
+
 namespace tarv_os {
 
-void rtp_peer::signalled(const media_ports& ports, bool multicast) {
-    former_ = {ports_.of(media_flow::rtp), ssrc};
-    ports_ = ports;
+void rtp_peer::signalled(const media_ports& ports, uint8_t media_type, bool multicast) {
+    if (heard_ && ports == signalled_ && media_type == media_type_ && multicast == multicast_)
+        return;
+    const source_id former{ports_.of(media_flow::rtp), ssrc};
+    *this = {};
+    ssrc = former.ssrc;
+    former_ = former;
+    ports_ = signalled_ = ports;
+    media_type_ = media_type;
     multicast_ = multicast;
-    learning_ = true;
-    learnt_ = false;
+}
+
+void rtp_peer::found(const media_ports& ports) {
+    ports_ = signalled_ = ports;
+    heard_.reset();
 }
 
 bool rtp_peer::is_expected(const media_port& source) const {
     return source.addr == ports_.addr || ip_addr_is_any(ports_.addr);
 }
 
-bool rtp_peer::has_moved(const media_port& source) const {
-    return !is_expected(source) || (learnt_ && source.port != ports_.rtp);
-}
-
-bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc) {
-    if (!learning_)
-        return true;
-    if (source.port && has_moved(source) && !multicast_)
-        return count({source, source_ssrc});
-    learning_ = switched_;
-    return true;
+bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc, proof shown) {
+    return !source.port || multicast_ ||
+           admits({source, source_ssrc}, claim_to_sound(source, shown));
 }
 
 bool rtp_peer::admits_fax(const media_port& source) {
-    if (!is_expected(source))
-        return learning_ && count({source});
-    learning_ = switched_;
+    return admits({source}, claim_to_fax(source));
+}
+
+bool rtp_peer::admits(const source_id& source, claim its) {
+    if (its == claim::none)
+        return false;
+    if (its == claim::after_some_packets) {
+        if (source != candidate_) {
+            candidate_ = source;
+            count_ = 2;
+            return true;
+        }
+        const uint8_t needed = former_ == source_id{source.at, ssrc} ? 10 : 4;
+        if (++count_ <= needed)
+            return false;
+    }
+    follow(source.at);
     return true;
 }
 
-bool rtp_peer::count(const source_id& stranger) {
-    if (stranger != candidate_) {
-        candidate_ = stranger;
-        count_ = 2;
-        return true;
-    }
-    const uint8_t needed = former_ == source_id{stranger.at, ssrc} ? 10 : 4;
-    if (++count_ <= needed)
-        return false;
-    ports_.addr = stranger.at.addr;
-    ports_.rtp = stranger.at.port;
+rtp_peer::claim rtp_peer::claim_to_sound(const media_port& source, proof shown) {
+    constexpr uint32_t patience = 8000; // a second
+    if (!heard_)
+        return is_expected(source) ? claim::at_once : claim::after_some_packets;
+    if (source == heard_ || comes_home(source.addr))
+        return claim::at_once;
+    if (source.addr == heard_->addr || shown == proof::keys)
+        return claim::after_some_packets;
+    const uint32_t now = kernel::get_timestamp();
+    const bool silent = now - silent_since_.emplace(silent_since_.value_or(now)) >= patience;
+    return silent ? claim::at_once : claim::none;
+}
+
+// While a page is sent its receiver is silent, which opens nothing to strangers.
+rtp_peer::claim rtp_peer::claim_to_fax(const media_port& source) const {
+    if (!heard_ && !is_expected(source))
+        return claim::after_some_packets;
+    const bool his = !heard_ || source.addr == heard_->addr || comes_home(source.addr);
+    return his ? claim::at_once : claim::none;
+}
+
+// To where the peer was before a stranger has taken its place.
+bool rtp_peer::comes_home(const ip_addr& source) const {
+    const auto rank = [&](const ip_addr& addr) {
+        return addr == signalled_.addr ? 2 : addr == first_heard_;
+    };
+    return rank(source) > rank(heard_->addr);
+}
+
+// Who was heard where he takes media still gets them there, so no stranger listens while he is
+// silent.
+void rtp_peer::follow(const media_port& source) {
     count_ = 1;
-    switched_ = learnt_ = true;
-    return true;
+    silent_since_.reset();
+    if (source == heard_)
+        return;
+    if (!heard_)
+        first_heard_ = source.addr;
+    heard_ = source;
+    if (source.addr == signalled_.addr) {
+        reached_ = true;
+        symmetric_ |= source.port == signalled_.rtp;
+        ports_ = signalled_;
+        if (symmetric_)
+            ports_.rtp = source.port;
+    } else if (!reached_ && !ip_addr_is_any(signalled_.addr)) {
+        ports_.addr = source.addr;
+        ports_.rtp = source.port;
+    }
 }
 
 } // namespace tarv_os

@@ -1,24 +1,27 @@
-// Where a channel's media go.
+// Where a channel's media go, and whose are taken.
 #pragma once
 
 #include "common/media/media_flow.h"
+
+#include <optional>
 
 namespace tarv_os {
 
 // At first what was signalled. A peer behind a NAT sends from elsewhere and takes media only there,
 // so a source that keeps sending takes its place (symmetric RTP).
+//
+// From then on that source counts as long as it is heard. Another port of its address may replace
+// it in the same way, as a NAT may change it in the middle of a call; so may who has the keys. A
+// stranger has to wait until it has been silent for a second, and leaves when it comes back.
 class rtp_peer {
 public:
-    void signalled(const media_ports& ports, bool multicast);
-    void found(const media_ports& ports) { // by ICE
-        ports_ = ports;
-        learnt_ = false;
-    }
+    // The same once more changes nothing.
+    void signalled(const media_ports& ports, uint8_t media_type, bool multicast);
+    void found(const media_ports& ports); // by ICE
     const media_ports& ports() const { return ports_; }
 
-    // Whether a datagram from there is to be taken. Only the address is compared, until the port
-    // is one that a NAT has given to the peer: that may change in the middle of a call.
-    bool admits_rtp(const media_port& source, uint32_t ssrc);
+    enum class proof : uint8_t { none, keys };
+    bool admits_rtp(const media_port& source, uint32_t ssrc, proof shown);
     bool admits_fax(const media_port& source);
     bool is_expected(const media_port& source) const; // and nothing is learnt from it
 
@@ -30,18 +33,27 @@ private:
         uint32_t ssrc = 0;
         friend bool operator==(const source_id&, const source_id&) = default;
     };
+    enum class claim : uint8_t { none, after_some_packets, at_once }; // to be the peer
 
-    bool has_moved(const media_port& source) const;
-    bool count(const source_id& stranger);
+    bool admits(const source_id& source, claim its);
+    claim claim_to_sound(const media_port& source, proof shown);
+    claim claim_to_fax(const media_port& source) const;
+    bool comes_home(const ip_addr& source) const;
+    void follow(const media_port& source);
 
     media_ports ports_;
+    media_ports signalled_;
+    uint8_t media_type_ = 0;
     bool multicast_ = false;
-    bool learning_ = false; // once it has ended, all sound is taken, and fax only from the peer
-    bool switched_ = false; // learning doesn't end any more
-    bool learnt_ = false;   // its port now is where it sends from, not what was signalled
-    source_id former_;      // before the last negotiation; its last packets may still be on the way
+    source_id former_; // before the last negotiation; its last packets may still be on the way
+
+    std::optional<media_port> heard_; // whose media are taken
+    ip_addr first_heard_;
+    bool reached_ = false;   // has been heard from the signalled address
+    bool symmetric_ = false; // and port
     source_id candidate_;
-    uint8_t count_ = 0;
+    uint8_t count_ = 0; // of its packets, while the peer is silent
+    std::optional<uint32_t> silent_since_;
 };
 
 } // namespace tarv_os

@@ -32,7 +32,8 @@ void rtp_receiver::receive(packet datagram, const media_port& from, bool was_pro
     rtp_header header;
     if (!header.take_from(datagram) ||
         (was_protected && header.ssrc == peer_.ssrc && is_replayed(header.sequence)) ||
-        !peer_.admits_rtp(from, header.ssrc))
+        !peer_.admits_rtp(from, header.ssrc,
+                          was_protected ? rtp_peer::proof::keys : rtp_peer::proof::none))
         return;
     if (std::exchange(peer_.ssrc, header.ssrc) != header.ssrc)
         source = {};
@@ -113,20 +114,24 @@ void rtp_receiver::on_digit(const packet& payload, uint32_t timestamp) {
 // ---- Loss that people hear
 
 void rtp_receiver::note_loss(uint32_t count) {
-    if (!count || user_.has_alarmed())
+    constexpr uint32_t new_beginning = 3000; // of the numbers (RFC 3550, section A.1)
+    if (!count || count >= new_beginning || user_.has_alarmed())
         return;
-    if (!recently_lost_)
+    if (!recently_lost_) {
         loss_timer_.start(10 * ticks_per_second);
-    recently_lost_ = static_cast<uint8_t>(recently_lost_ + count);
+        packets_before_ = packets_;
+    }
+    recently_lost_ += count;
 }
 
+// A peer who pauses sends few packets then, so those before count as well, up to ten seconds.
 void rtp_receiver::judge_loss() {
-    const uint32_t lost = recently_lost_;
-    if (packets_ >= 30 * lost) {
-        recently_lost_ = 0;
+    constexpr uint32_t usual_packets = 500;
+    const uint32_t lost = std::exchange(recently_lost_, 0);
+    const uint32_t recent = std::min(packets_, std::max(packets_ - packets_before_, usual_packets));
+    if (recent >= 30 * lost)
         return;
-    }
-    const uint32_t percent = lost * 100 / std::max(lost, packets_);
+    const uint32_t percent = lost * 100 / std::max(lost, recent);
     user_.alarm_once(media_alarm::loss,
                      lib_string("Excessive loss of Data (%u%%/10s)", percent).c_str());
 }

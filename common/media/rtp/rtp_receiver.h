@@ -58,7 +58,8 @@ private:
     uint32_t wrong_types_ = 0;                                        // in a row
     uint32_t forged_ = 0;                                             // in a row
     part_timer loss_timer_;
-    uint8_t recently_lost_ = 0; // while that runs
+    uint32_t recently_lost_ = 0;  // while that runs
+    uint32_t packets_before_ = 0; // it began
     uint32_t digit_timestamp_ = 0xffffffff;
     bool digit_ended_ = false;
 };

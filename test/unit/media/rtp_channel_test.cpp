@@ -80,18 +80,101 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
     EXPECT_EQ(rig.stranger.take_datagrams().size(), 1u);
 }
 
-TEST(rtp_channel, follows_a_peer_whose_nat_gives_it_another_port) {
-    two_channels rig;
-    rig.connect();
-    for (const uint16_t port : {7000, 7002}) {
-        for (int sequence = port; sequence < port + 5; ++sequence)
-            rig.net.deliver({{outside_addr, port},
-                             {bob_addr, rig.bob->own.rtp_port},
-                             packet(rig.rtp(sequence, "x"))});
-        serial_queue_run();
-        rig.bob->say("here");
-        EXPECT_EQ(rig.wire.back().to.port, port);
+// What is said from each place, one after the other, and where the answers go. Anna has signalled
+// port 5000.
+TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
+    constexpr uint32_t soon = 60; // ticks: more than a second
+    struct speaker {
+        const ip_addr& at;
+        uint16_t port;
+        const char* said;
+        const char* heard;
+        const char* answered;
+        uint32_t pause = 0; // behind his first word
+    };
+    const struct {
+        const char* name;
+        std::vector<speaker> speakers;
+        bool protects = false;
+    } cases[] = {
+        {"a stranger beside him",
+         {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
+          {stranger_addr, 1, "xxxxx", "", "192.0.2.1:5000"},
+          {anna_addr, 5000, "2", "2", "192.0.2.1:5000"},
+          {stranger_addr, 1, "x", "", "192.0.2.1:5000", soon},
+          {anna_addr, 5000, "3", "3", "192.0.2.1:5000"},
+          {stranger_addr, 1, "x", "", "192.0.2.1:5000"}}},
+        {"his sound moves, and comes back",
+         {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
+          {outside_addr, 1, "234", "34", "192.0.2.1:5000", soon},
+          {anna_addr, 5000, "56", "56", "192.0.2.1:5000"}}},
+        {"his NAT changes its port",
+         {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
+          {outside_addr, 2, "12345", "145", "203.0.113.7:2"},
+          {stranger_addr, 1, "xxxxx", "", "203.0.113.7:2"},
+          {outside_addr, 1, "1234", "14", "203.0.113.7:1"}}},
+        {"the same, with the port that he has signalled",
+         {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
+          {anna_addr, 1, "1234", "14", "192.0.2.1:1"},
+          {anna_addr, 5000, "1234", "14", "192.0.2.1:5000"}}},
+        {"he sends from another port than he listens at",
+         {{anna_addr, 1, "123", "123", "192.0.2.1:5000"},
+          {anna_addr, 2, "1234", "14", "192.0.2.1:5000"}}},
+        {"a stranger was faster",
+         {{stranger_addr, 1, "xxxxx", "xxx", "192.0.2.66:1"},
+          {anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
+          {stranger_addr, 1, "xxxxx", "", "192.0.2.1:5000"}}},
+        {"he has the keys",
+         {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
+          {outside_addr, 1, "1234", "14", "192.0.2.1:5000"}},
+         true},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.name);
+        two_channels rig;
+        media_config to_anna = rig.bob->way_to(*rig.anna);
+        to_anna.rtp_port = 5000;
+        if (one.protects)
+            to_anna.own_key = to_anna.peer_key = key_of('k');
+        rig.bob->bearer().media_config(to_anna);
+        const auto session = srtp_session_create(to_anna.peer_key, to_anna.peer_key);
+        int sequence = 0;
+        for (const speaker& s : one.speakers) {
+            for (const char* word = s.said; *word; ++word) {
+                packet sound(rig.rtp(++sequence, std::string(1, *word).c_str()));
+                session->protect_rtp(sound);
+                rig.net.deliver({{s.at, s.port}, {bob_addr, rig.bob->own.rtp_port}, sound});
+                serial_queue_run();
+                if (word == s.said)
+                    run_for(s.pause);
+            }
+            EXPECT_EQ(rig.bob->take_sound(), s.heard);
+            rig.wire.clear();
+            rig.bob->say("here");
+            EXPECT_EQ(lib_string("%a:%u", rig.wire.at(0).to.addr, rig.wire.at(0).to.port),
+                      s.answered);
+        }
     }
+}
+
+// A fatal alert of anybody would end the handshake.
+TEST(rtp_channel, agrees_on_keys_beside_a_stranger) {
+    two_channels rig({.flags = channels::no_ice});
+    media_party &anna = *rig.anna, &bob = *rig.bob;
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    to_bob.peer_ice = bob.own.audio;
+    to_anna.peer_ice = anna.own.audio;
+    to_bob.ice_controlling = true;
+    for (const auto& [side, config] : {std::pair(&anna, &to_bob), std::pair(&bob, &to_anna)}) {
+        side->bearer().media_config(*config);
+        for (const media_party* disturbed : {&anna, &bob})
+            for (const uint16_t port : {disturbed->own.rtp_port, disturbed->own.rtcp_port})
+                rig.stranger.send_to({disturbed->own.addr, port},
+                                     bytes("15 feff 0000 000000000000 0002 02 28"));
+    }
+    run_for(5 * ticks_per_second);
+    anna.say("Hello");
+    EXPECT_EQ(bob.take_sound(), "Hello");
 }
 
 TEST(rtp_channel, follows_a_source_at_its_fax_port_only_until_the_fax_runs) {
@@ -214,6 +297,19 @@ TEST(rtp_channel, raises_one_alarm) {
                  rig.to_bob(rig.rtp(n, "."));
          },
          "50002 Excessive loss of Data (50%/10s);"},
+        {[](two_channels& rig) { // after minutes without loss
+             for (int n = 0; n < 20000; ++n)
+                 rig.to_bob(rig.rtp(n, "."));
+             for (int n = 20000; n < 21000; n += 2)
+                 rig.to_bob(rig.rtp(n + 1, "."));
+         },
+         "50002 Excessive loss of Data (100%/10s);"},
+        {[](two_channels& rig) { // one that is lost before a pause, and a source that begins anew
+             for (int n = 0; n < 100; ++n)
+                 rig.to_bob(rig.rtp(n + n / 99, "."));
+             rig.to_bob(rig.rtp(20000, "."));
+         },
+         ""},
         {[](two_channels& rig) {
              for (int n = 0; n < 20; ++n)
                  rig.to_bob(rig.rtp(2 * n, ".", 18));
