@@ -266,8 +266,7 @@ int rsa_raised_length(int message_length, const rsa_public_key& key) {
     return room > 0 ? (message_length + room - 1) / room * size : 0;
 }
 
-packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key,
-                          malformed_block malformed) {
+packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) {
     if (!key || key.numbers_->length() <= around_data)
         return {};
     std::vector<uint8_t> block(key.numbers_->length());
@@ -278,15 +277,7 @@ packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key,
         ciphertext.read(at, block.data(), size);
         const bool raised = key.numbers_->raise(block);
         const auto data = raised ? pkcs1_unpad(block) : std::nullopt;
-        if (data && block[1] == encrypted_block) {
-            out.put_tail(*data);
-        } else if (malformed == malformed_block::whole) {
-            out.put_tail(block);
-        } else {
-            std::vector<uint8_t> random(data ? data->size() : block.size() - around_data);
-            random_bytes(random);
-            out.put_tail(random);
-        }
+        out.put_tail(data && block[1] == encrypted_block ? *data : std::span<const uint8_t>(block));
     }
     return out.empty() ? packet() : out;
 }

@@ -28,8 +28,6 @@ private:
     std::shared_ptr<const numbers> numbers_;
 };
 
-enum class malformed_block : uint8_t { random, whole };
-
 // A private key that its copies share, or none.
 class rsa_private_key {
 public:
@@ -40,8 +38,7 @@ public:
     rsa_public_key public_key() const;
 
 private:
-    friend packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key,
-                                     malformed_block malformed);
+    friend packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key);
     friend packet rsa_sign(const packet& message, const rsa_private_key& key);
 
     struct numbers;
@@ -57,11 +54,10 @@ int rsa_raised_length(int message_length, const rsa_public_key& key);
 
 packet rsa_encrypt_packet(const packet& message, const rsa_public_key& key);
 
-// Random bytes stand for a block that was not made by the above, so that nobody learns from the
-// answer whether a forged one was well padded. Drawing them takes time, which tells the same: who
-// answers a stranger at once has the block stay whole, too long for any message.
-packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key,
-                          malformed_block malformed = malformed_block::random);
+// A block that was not made by the above stays whole, too long for the secrets of handshakes. They
+// go on with one of their own then, so nobody learns whether a forged one was well padded: neither
+// from the answer, nor from its time, as both ways do the same work.
+packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key);
 
 // Signs the bytes themselves, such as the two digests of TLS 1.0.
 packet rsa_sign(const packet& message, const rsa_private_key& key);

@@ -183,7 +183,7 @@ bool tls_context::read_client_key_exchange(packet body, const rsa_private_key& k
         return false;
     secrets.substitute_pre_master(body, key);
     if (tls_secrets::fit_into(body, key))
-        take_pre_master_secret(rsa_decrypt_packet(body, key, malformed_block::whole));
+        take_pre_master_secret(rsa_decrypt_packet(body, key));
     return true;
 }
 

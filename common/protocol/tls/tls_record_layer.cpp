@@ -7,7 +7,6 @@ namespace tarv_os {
 
 constexpr int max_plaintext = 0x3fff;
 constexpr int max_message = 0x3ffff;
-constexpr int max_refusals = 1000;
 
 static std::unique_ptr<tls_session> create_null_session() {
     return tls::provider().create_session(tls_suite::null, tls_version::tls_1_0);
@@ -56,9 +55,11 @@ void tls_record_layer::close_notify() {
 }
 
 void tls_record_layer::send_alert(tls_alert alert) {
-    // Who goes on asking and reads no answer would fill the memory with them.
-    if (alert == tls_alert::no_renegotiation && ++refusals_ > max_refusals)
-        alert = tls_alert::unexpected_message;
+    if (alert == tls_alert::no_renegotiation) {
+        refusals_.sent();
+        if (refusals_.are_too_many())
+            alert = tls_alert::unexpected_message;
+    }
     const bool fatal = tls_alert_level(alert) == tls_alert_severity::fatal;
     if (alert != tls_alert::close_notify)
         socket_.report_error(tls_socket::way::sent, alert);

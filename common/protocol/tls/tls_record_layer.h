@@ -2,6 +2,7 @@
 // renegotiation (RFC 2246, 4346, 5746).
 #pragma once
 
+#include "common/protocol/inet/unread_messages.h"
 #include "common/protocol/tls/tls_context.h"
 
 namespace tarv_os {
@@ -34,6 +35,7 @@ public:
 
     void send_application_data(packet data);
     void close_notify();
+    void has_room() { refusals_.has_room(); } // TCP, for what is sent
     void fail(tls_close_reason reason);
 
 private:
@@ -92,12 +94,11 @@ private:
     packet handshake_;   // bytes of messages that are not complete
     packet sslv2_hello_; // as received, for the digests
 
-    rsa_public_key known_server_; // once it is connected
-
     awaited awaited_ = awaited::nothing;
     bool certificate_verified_ = false; // that of the client, in this handshake
     bool application_data_allowed_ = false;
-    int refusals_ = 0; // of renegotiations
+    rsa_public_key known_server_; // once it is connected
+    unread_messages refusals_;    // of renegotiations
 };
 
 } // namespace tarv_os

@@ -202,7 +202,7 @@ void tls_record_layer::recv_certificate(const packet& body) {
         result = judge_peer();
     if (result != x509_result::ok && !has_option(socket_option::tls_connect_untrusted))
         return send_alert(alert_for(result));
-    // The user has judged the name of the first one.
+    // In a renegotiation: the user has judged only the first one.
     const rsa_public_key& key = context_.peer.key;
     if (!of_client && known_server_ && !(key && key.der().equal(known_server_.der())))
         return send_alert(tls_alert::bad_certificate);

@@ -103,16 +103,16 @@ TEST(rsa, long_messages_take_several_blocks) {
     }
 }
 
-TEST(rsa, random_bytes_stand_for_malformed_blocks) {
+// Random numbers for the others would take time, and so tell which is which.
+TEST(rsa, malformed_blocks_stay_whole_and_draw_nothing) {
     kernel_answers kernel;
-    kernel.random = 0x41414141;
-    kernel.step = 0;
     const rsa_private_key key = test_rsa_key();
+    const uint32_t before = kernel.random;
     EXPECT_EQ(rsa_decrypt_packet(from_hex(encrypted_type_2), key).str(), message().str());
-    EXPECT_EQ(rsa_decrypt_packet(from_hex(encrypted_type_1), key).str(), std::string(36, 'A'));
-    EXPECT_EQ(rsa_decrypt_packet(from_hex(encrypted_short_padding), key).str(),
-              std::string(117, 'A'));
+    for (const char* malformed : {encrypted_type_1, encrypted_short_padding})
+        EXPECT_EQ(rsa_decrypt_packet(from_hex(malformed), key).length(), 128);
     EXPECT_FALSE(rsa_decrypt_packet(packet("short"), key));
+    EXPECT_EQ(kernel.random, before);
 }
 
 TEST(rsa, no_outside_key_breaks_anything) { // an even modulus, and one that is too short

@@ -173,6 +173,34 @@ TEST_F(tls_sockets, renegotiate_with_libssl) {
         }
 }
 
+TEST_F(tls_sockets, a_server_keeps_its_key_as_long_as_the_connection) {
+    libssl_peer peer(libssl_peer::role::server, {});
+    tls_user own;
+    own.begin(tls_role::client);
+    talk(own, peer);
+    forget_sessions(); // else it would show none at all
+    store().peer_key = rsa_public_key::decode(bytes("3006 020121 020103"));
+    own.ask(100);
+    SSL_renegotiate(peer.ssl());
+    SSL_do_handshake(peer.ssl());
+    talk(own, peer);
+    EXPECT_EQ(peer.error, "sslv3 alert bad certificate");
+    EXPECT_EQ(own.heard, "connected:test+test.example:11 down:2 ");
+}
+
+TEST_F(tls_sockets, who_asks_for_renegotiations_and_reads_no_answer_loses_his_connection) {
+    for (const bool reads : {true, false}) {
+        tls_user own;
+        own.begin(tls_role::server);
+        manual_client client(own);
+        client.greet();
+        own.tcp()->has_room = reads;
+        for (int asked = 0; asked < 2000 && own.tcp(); ++asked)
+            client.greet();
+        EXPECT_EQ(own.tcp() != nullptr, reads) << own.heard;
+    }
+}
+
 TEST_F(tls_sockets, messages_may_be_cut_into_records) {
     using enum libssl_peer::role;
     for (const auto side : {client, server}) {

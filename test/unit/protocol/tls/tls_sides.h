@@ -109,7 +109,7 @@ struct certificates final : serial, module_entity, certificate_manager {
     }
 
     bool get_certificate_info(const certificate_chain& chain, certificate_info& info) override {
-        info = {"test", packet("test.example"), packet("4444"), test_rsa_key().public_key()};
+        info = {"test", packet("test.example"), packet("4444"), peer_key};
         return chain[0].str() == test_certificate();
     }
     x509_result validate(const certificate_chain&, x509_check check) override {
@@ -126,6 +126,7 @@ struct certificates final : serial, module_entity, certificate_manager {
 
     serial* subscriber = nullptr;
     x509_result opinion = x509_result::ok;
+    rsa_public_key peer_key = test_rsa_key().public_key();
     std::string asked;
     std::string logged;
 };
