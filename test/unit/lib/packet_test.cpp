@@ -24,6 +24,17 @@ TEST(packet, fills_the_room_of_its_blocks_before_new_ones) {
     EXPECT_EQ(p.copy_head(33).str(), std::string(30, 'h') + "abc");
 }
 
+// A peer may send a message byte by byte.
+TEST(packet, joins_small_pieces_in_common_blocks) {
+    packet p("a");
+    const packet shared = p;
+    for (int i = 0; i < 1000; ++i)
+        p.join(packet("b"));
+    EXPECT_EQ(p.str(), "a" + std::string(1000, 'b'));
+    EXPECT_EQ(shared.str(), "a");
+    EXPECT_LT(buffers(p).size(), 50u);
+}
+
 TEST(packet, copies_share_bytes_until_one_grows) {
     packet original("abc");
     original.set_sort_key(4);
