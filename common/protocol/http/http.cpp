@@ -189,13 +189,23 @@ bool http::configure(arguments args) {
 
 // ---- Connections
 
-bool http::admits(const ip_addr& peer) const {
+bool http::admits(const ip_addr& peer) {
     const bool passes = filter_.admits(peer);
     settings_.http_trace("%s %a", passes ? "match" : "MISmatch", peer);
-    if (!passes || connected_.count() + pending_.count() < http_session_limit)
+    if (!passes || connected_.count() + pending_.count() < http_session_limit || make_room())
         return passes;
     debug::printf("http: session limit (%u) exceeded", http_session_limit);
     return false;
+}
+
+// Or strangers who only hold their connections would keep everybody out.
+bool http::make_room() {
+    const auto stranger =
+        std::ranges::find_if(connected_, [](const http_request& r) { return !r.has_logged_in(); });
+    if (stranger == connected_.end())
+        return false;
+    dropped_.put_tail(connected_.remove(*stranger)).abort();
+    return true;
 }
 
 void http::on_listen_result(socket_event_listen_result& e, serial* sender) {

@@ -55,7 +55,8 @@ private:
     void on_listen_result(socket_event_listen_result& e, serial* sender);
     void on_close(serial_event_close& e, serial*);
     void on_cmd(module_event_cmd& e, serial* sender);
-    bool admits(const ip_addr& peer) const;
+    bool admits(const ip_addr& peer);
+    bool make_room();
 
     void draw_random();
     void read_options(arguments args);

@@ -144,12 +144,18 @@ void http_head::read_target(std::string_view home) {
 // ---- The other lines
 
 void http_head::read_framing(std::string_view name, std::string_view value) {
-    const std::string_view all = value;
-    const std::string_view word = str::take_word(value);
-    if (str::equal_nocase(name, "Content-Length"))
+    if (str::equal_nocase(name, "Content-Length")) {
+        const std::string_view word = str::take_word(value);
         content_length = static_cast<int32_t>(str::to_unsigned(word, 10)); // below 0 from 2 GB on
-    else if (str::equal_nocase(name, "Transfer-Encoding"))
-        chunked |= str::contains(str::to_lower(all), "chunked"); // "gzip, chunked" too
+    } else if (str::equal_nocase(name, "Transfer-Encoding")) {
+        while (!value.empty()) {
+            const std::string_view coding = str::trim(str::take_until(value, ","));
+            if (coding.empty() || str::equal_nocase(coding, "identity"))
+                continue;
+            chunked = str::equal_nocase(coding, "chunked");
+            encoded |= !chunked;
+        }
+    }
 }
 
 void http_head::read_field(std::string_view name, std::string_view value) {
@@ -227,8 +233,12 @@ http_head http_head::read(std::string text, std::string_view home) {
         if (!head.refusal)
             head.read_field(name, str::trim(value));
     }
+    if (head.encoded && !head.chunked) // only the last coding tells where the body ends
+        head.content_length = -1;
     if (head.content_length < 0 && !head.refusal)
         head.refusal = http_code::bad_request;
+    if (head.encoded && !head.refusal)
+        head.refusal = http_code::not_implemented;
     return head;
 }
 

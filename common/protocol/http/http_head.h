@@ -97,6 +97,7 @@ struct http_head {
 
     int32_t content_length = 0; // below 0: nobody knows where the body ends
     bool chunked = false;
+    bool encoded = false; // by a transfer coding that nobody here undoes
     bool expect_continue = false;
     std::string boundary; // of a multipart body
     std::string host;

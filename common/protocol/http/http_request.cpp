@@ -295,6 +295,7 @@ void http_request::on_login_result(module_event_login_result& e, serial* sender)
         settings_.http_trace("servlet:login_ok");
         request_.level = e.level;
         request_.admitted = true;
+        has_logged_in_ |= !login_.user().empty();
         call_servlet([](servlet& s) { s.login_ok(); });
     }
     if (http_method_has_body(state_))

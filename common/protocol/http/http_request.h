@@ -34,6 +34,7 @@ public:
     ~http_request() override;
 
     bool https() const { return https_; }
+    bool has_logged_in() const { return has_logged_in_; } // with one of its requests
     void abort() { socket_.abort(); }
     void show_log(packet line); // on its syslog page
     void write_status(xml_io& document, xml_io::index parent) const;
@@ -102,6 +103,7 @@ private:
     bool close_after_ = false; // no further request is read
     bool closing_ = false;     // nor anything else
 
+    bool has_logged_in_ = false;
     uint32_t requests_ = 0;
     uint32_t created_ = 0;  // time stamps
     uint32_t answered_ = 0; // 0: not yet

@@ -7,6 +7,7 @@
 namespace tarv_os {
 
 constexpr uint32_t tftp_idle_ticks = 500;
+constexpr size_t tftp_session_limit = 1000;
 
 // One transfer. It plays the request of a servlet, and cuts what that sends into blocks.
 class tftp_request final : public servlet_context, public serial, public list_element {
@@ -26,6 +27,7 @@ public:
         trace("constr done error=%i", error_);
     }
     ~tftp_request() override { close_socket(); }
+    bool is_answered() const { return answered_; } // so the client is where it says
 
 private:
     enum error : uint16_t { no_error = 0, file_not_found = 1, illegal_operation = 4 };
@@ -78,6 +80,7 @@ private:
         if (message->opcode != tftp_opcode::ack || !servlet_)
             return;
         tell(socket_event_recv{.count = 1});
+        answered_ = true;
         if (message->number != block_) {
             trace("tftp seq no error");
             return send_block();
@@ -138,8 +141,9 @@ private:
     p_timer idle_timer_{*this};
     std::unique_ptr<servlet> servlet_; // none with an error
     error error_ = no_error;
-    packet pending_;     // not yet acknowledged; the block that is out comes first
-    bool last_ = false;  // the servlet has nothing more
+    packet pending_;    // not yet acknowledged; the block that is out comes first
+    bool last_ = false; // the servlet has nothing more
+    bool answered_ = false;
     uint16_t block_ = 1; // wraps around
 };
 
@@ -158,11 +162,21 @@ void tftp::enable() {
     send(listen_socket_.get(), socket_event_connect{});
 }
 
+// Anybody can write any address on a request.
+bool tftp::has_room() {
+    if (requests_.count() < tftp_session_limit)
+        return true;
+    const auto unanswered =
+        std::ranges::find_if(requests_, [](const tftp_request& r) { return !r.is_answered(); });
+    return unanswered != requests_.end() && requests_.remove(*unanswered);
+}
+
 void tftp::serial_event(serial*, event& e) {
     trace = module_.trace;
     if (e.is<socket_event_connect_complete, socket_event_recvfrom_result>())
         send(listen_socket_.get(), socket_event_recv{.count = 1});
-    if (const auto* datagram = e.as<socket_event_recvfrom_result>(); datagram && provider_) {
+    if (const auto* datagram = e.as<socket_event_recvfrom_result>();
+        datagram && provider_ && has_room()) {
         trace("tftp rx: %#a:%i -> %#a:%i", datagram->src_addr, datagram->src_port,
               datagram->dst_addr, datagram->dst_port);
         requests_.put_tail(std::make_unique<tftp_request>(*this, *provider_, *datagram));

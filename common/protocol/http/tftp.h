@@ -21,6 +21,7 @@ public:
 
 private:
     void serial_event(serial* sender, event& e) override;
+    bool has_room();
 
     const serial& module_; // whose trace flag counts
     const serial_ptr<socket_provider> provider_;

@@ -131,9 +131,8 @@ void tftp_get::take_ack(uint16_t number) {
         return;
     if (number != block_)
         return begun_ ? send_block() : void();
-    // A short block that has arrived ends the file for the server; behind a full one it awaits
-    // more.
-    const bool was_last = begun_ && unsent_.length() < tftp_block_size;
+    // Only a short block ends the file, be it an empty one behind the last that was full.
+    const int arrived = begun_ ? unsent_.length() : tftp_block_size;
     if (std::exchange(begun_, true))
         unsent_.drop_head(tftp_block_size);
     ++block_;
@@ -141,8 +140,9 @@ void tftp_get::take_ack(uint16_t number) {
         waits_for_user_ = true;
         return sent();
     }
-    send_block();
-    if (was_last) {
+    if (arrived) // an empty one also follows a short one
+        send_block();
+    if (arrived < tftp_block_size) {
         awaited_ = awaited::nothing;
         timer_.stop();
         status(true, 200, 0);

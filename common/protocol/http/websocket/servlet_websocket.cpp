@@ -17,14 +17,18 @@ struct ws_handshake {
 
     explicit ws_handshake(std::string_view lines) {
         while (!lines.empty()) {
-            const std::string_view line = str::take_line(lines);
-            upgrade |= str::after_prefix(line, "Upgrade: websocket").has_value();
-            if (const auto tokens = str::after_prefix(line, "Connection: "))
-                connection_upgrade |= str::contains(str::to_lower(*tokens), "upgrade");
-            if (!key)
-                key = str::after_prefix(line, "Sec-WebSocket-Key: ");
-            if (const auto number = str::after_prefix(line, "Sec-WebSocket-Version: "))
-                version = version.value_or(str::to_unsigned(*number));
+            std::string_view value = str::take_line(lines);
+            const std::string_view name = str::take_until(value, ":");
+            value = str::trim(value);
+            const auto is = [&](const char* known) { return str::equal_nocase(name, known); };
+            if (is("Upgrade"))
+                upgrade |= str::after_prefix(value, "websocket").has_value();
+            else if (is("Connection"))
+                connection_upgrade |= str::contains(str::to_lower(value), "upgrade");
+            else if (is("Sec-WebSocket-Key") && !key)
+                key = value;
+            else if (is("Sec-WebSocket-Version") && !version)
+                version = str::to_unsigned(value);
         }
     }
 

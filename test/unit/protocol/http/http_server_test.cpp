@@ -10,13 +10,14 @@ namespace tarv_os::web_test {
 namespace {
 
 std::string digest(const char* method, const char* uri, const char* password = "secret",
-                   const char* nonce = "1234567856077469") {
+                   const char* count = "00000001") {
+    const char* nonce = "1234567856077469";
     return lib_string(
         "Authorization: Digest username=\"anna\",realm=\"P-SHORT-S-SHORT\",nonce=\"%s\",uri=\"%s\","
-        "qop=auth, nc=00000001, cnonce=\"c d\", response=\"%s\"\r\n",
-        nonce, uri,
+        "qop=auth, nc=%s, cnonce=\"c d\", response=\"%s\"\r\n",
+        nonce, uri, count,
         digest_response(
-            {"anna", "P-SHORT-S-SHORT", password, method, uri, nonce, "00000001", "c d", "auth"}));
+            {"anna", "P-SHORT-S-SHORT", password, method, uri, nonce, count, "c d", "auth"}));
 }
 
 struct http_server : testing::Test, web_rig {
@@ -132,7 +133,10 @@ TEST_F(http_server, refuses_what_is_no_request) {
         {request("BAD /", "Content-Length: 9\r\n"), 400, false},
         {request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\n") + "-5\r\n", 0, false},
         {request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\n") + "0000000001", 0, false},
-        {request("POST /none", "Transfer-Encoding: gzip, chunked\r\n"), 404, false},
+        {request("POST /do.xml", anna + "Transfer-Encoding: gzip, chunked\r\n"), 501, false},
+        {request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\nTransfer-Encoding: x\r\n"),
+         400, false},
+        {request("POST /none", "Transfer-Encoding: identity\r\n"), 404},
     };
     for (const auto& c : cases) {
         const std::string answer = ask(c.request);
@@ -208,6 +212,22 @@ TEST_F(http_server, admits_by_what_the_options_allow) {
     configure("/force-https /https-port 8443");
     EXPECT_TRUE(str::contains(ask(request("GET /websocket.xml?x=1")),
                               "Location: wss://box.example:8443/websocket.xml?x=1\r\n"));
+}
+
+// It doesn't cover the form. Whoever comes from another address logs in anew, unasked.
+TEST_F(http_server, takes_a_digest_only_from_the_host_that_has_shown_it) {
+    const std::string form = "POST /do.xml", login = digest("POST", "/do.xml");
+    EXPECT_EQ(status_of(ask(request(form, login, "colour=blue"))), 200);
+    memory_peer other(net.add_host("OTHER", ip_addr::v4(192, 0, 2, 66)));
+    other.connect({box_addr, 80});
+    other.write(request(form, login, "colour=red"));
+    const std::string refused = other.read();
+    EXPECT_EQ(status_of(refused), 401);
+    EXPECT_TRUE(str::contains(refused, "stale=true")) << refused;
+    other.write(request(form, digest("POST", "/do.xml", "secret", "00000002"), "colour=green"));
+    EXPECT_EQ(status_of(other.read()), 200);
+    EXPECT_EQ(status_of(ask(request(form, login, "colour=blue"))), 200);
+    EXPECT_EQ(std::ranges::count(commands->commands, "show /colour red /userid anna"), 0);
 }
 
 TEST_F(http_server, tells_a_client_when_its_nonce_is_old) {
@@ -309,13 +329,20 @@ TEST_F(http_server, keeps_passwords_out_of_traces) {
     EXPECT_FALSE(str::contains(kernel.debug, "secret"));
 }
 
-TEST_F(http_server, refuses_connections_beyond_its_limit) {
+TEST_F(http_server, takes_connections_beyond_its_limit_in_place_of_strangers) {
     std::list<memory_peer> others;
-    while (others.size() < 4096)
+    while (others.size() < 4096) {
         ASSERT_TRUE(others.emplace_back(pc).connect({box_addr, 80}));
-    EXPECT_FALSE(connect());
-    others.pop_back();
+        if (others.size() != 7)
+            others.back().write(request("GET /static.txt"));
+    }
     EXPECT_TRUE(connect());
+    EXPECT_FALSE(std::next(others.begin(), 6)->connected());
+    ask(request("GET /static.txt"));
+    memory_peer last(pc);
+    EXPECT_FALSE(last.connect({box_addr, 80}));
+    others.pop_back();
+    EXPECT_TRUE(last.connect({box_addr, 80}));
 }
 
 TEST_F(http_server, hears_no_client_that_reads_nothing) {

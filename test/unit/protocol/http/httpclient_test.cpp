@@ -371,6 +371,18 @@ TEST_F(http_client, fetches_by_tftp_from_our_server) {
     EXPECT_EQ(datagrams, 5u);
 }
 
+TEST_F(http_client, fetches_by_tftp_beside_strangers_who_ask_without_end) {
+    using namespace std::string_literals;
+    const std::string content = numbered_bytes(1000);
+    const httpfile file("t.bin", httpfile_type::static_file, httpfile_flag::tftp, content);
+    memory_peer stranger(pc);
+    stranger.bind_datagrams(70);
+    for (int i = 0; i < 3000; ++i)
+        stranger.send_to({box_addr, 69}, "\0\1t.bin\0octet\0"s);
+    EXPECT_TRUE(mem_client_count_is("tftp_request", 1000));
+    EXPECT_EQ(fetcher().get("tftp://192.0.2.1/t.bin"), "200:" + content + ".");
+}
+
 TEST_F(http_client, stores_by_tftp_and_hears_no_stranger) {
     using namespace std::string_literals;
     memory_peer tftp_server(box), stranger(pc);
@@ -394,6 +406,32 @@ TEST_F(http_client, stores_by_tftp_and_hears_no_stranger) {
     EXPECT_EQ(ack(1), "\0\3\0\2x"s);
     ack(2);
     EXPECT_EQ(user.heard(), "200:");
+}
+
+// Behind a full block that is an empty one.
+TEST_F(http_client, ends_a_tftp_upload_when_its_last_block_has_arrived) {
+    using namespace std::string_literals;
+    memory_peer tftp_server(box);
+    tftp_server.bind_datagrams(70);
+    for (const int full_blocks : {0, 1, 2}) {
+        fetcher user;
+        user.tell(httpclient_event_request{.method = httpclient_method::put,
+                                           .url = "tftp://192.0.2.1:70/f",
+                                           .body = packet(std::string(512 * full_blocks, 'x'))});
+        const memory_endpoint client = tftp_server.take_datagrams().at(0).from;
+        user.tell(httpclient_event_send{});
+        const auto ack = [&](int block) {
+            tftp_server.send_to(client, "\0\4\0"s + static_cast<char>(block));
+        };
+        for (int block = 0; block <= full_blocks; ++block) {
+            ack(block);
+            EXPECT_EQ(tftp_server.take_datagrams().at(0).data.length(),
+                      4 + (block < full_blocks ? 512 : 0));
+            EXPECT_EQ(user.heard(), "");
+        }
+        ack(full_blocks + 1);
+        EXPECT_EQ(user.heard(), "200:");
+    }
 }
 
 TEST_F(http_client, lets_the_user_of_a_tftp_download_take_his_time) {

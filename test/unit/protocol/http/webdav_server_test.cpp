@@ -127,7 +127,8 @@ TEST_F(webdav_server, opens_public_paths_as_far_as_they_say) {
     paths.read("/DRIVE/pub,r:%2FDRIVE%2Fup/,w");
     for (const char* open : {"/drive/PUB", "/DRIVE/pub/", "/DRIVE/pub/a"})
         EXPECT_TRUE(paths.grant(open, path_right::read)) << open;
-    for (const char* closed : {"/DRIVE", "/DRIVE/public", "/DRIVE/pub/x/a", "/DRIVE/up/a"})
+    for (const char* closed : {"/DRIVE", "/DRIVE/public", "/DRIVE/pub/x/a", "/DRIVE/pub/x\\a",
+                               "/DRIVE/pub\\x/a", "/DRIVE/up/a"})
         EXPECT_FALSE(paths.grant(closed, path_right::read)) << closed;
     for (const char* open : {"/DRIVE/up", "/DRIVE/up/x/a"})
         EXPECT_TRUE(paths.grant(open, path_right::write)) << open;

@@ -51,6 +51,9 @@ TEST_F(websocket, shakes_hands) {
               "\r\n"); // RFC 6455, 1.3
     run_for(20000);
     EXPECT_TRUE(peer->connected());
+    EXPECT_EQ(status_of(open("upgrade:WebSocket\r\nconnection:upgrade\r\nsec-websocket-key:a\r\n"
+                             "sec-websocket-version:13\r\n")), // as proxies write it
+              101);
     EXPECT_EQ(status_of(open("")), 501);
     EXPECT_EQ(status_of(open(websocket_upgrade)), 400);
     EXPECT_EQ(open(websocket_upgrade + "Sec-WebSocket-Version: 7\r\n"),
@@ -141,6 +144,9 @@ TEST_F(websocket, carries_json_calls_both_ways) {
     open();
     EXPECT_EQ(say(R"({"id":"7","type":"Double","message":{"n":21}})"),
               frame(0x81, R"({"relatesTo":"7","type":"Doubled","message":{"n":42}})"));
+    const std::string blanks(60000, ' ');
+    EXPECT_EQ(say(R"({"id":"7","type":"Double",)" + blanks + R"("message":{"n":4}})"),
+              frame(0x81, R"({"relatesTo":"7","type":"Doubled","message":{"n":8}})"));
     for (const char* ignored : {R"({"id":"7"})", R"({"type":"Double"})", "[]", ""})
         EXPECT_EQ(say(ignored), "");
 
