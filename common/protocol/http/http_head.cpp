@@ -146,7 +146,10 @@ void http_head::read_target(std::string_view home) {
 void http_head::read_framing(std::string_view name, std::string_view value) {
     if (str::equal_nocase(name, "Content-Length")) {
         const std::string_view word = str::take_word(value);
-        content_length = static_cast<int32_t>(str::to_unsigned(word, 10)); // below 0 from 2 GB on
+        size_t digits = 0;
+        const auto length = static_cast<int32_t>(str::to_unsigned(word, 10, &digits));
+        const bool differs = std::exchange(has_length, true) && length != content_length;
+        content_length = differs || digits != word.size() ? -1 : length; // below 0 from 2 GB on
     } else if (str::equal_nocase(name, "Transfer-Encoding")) {
         while (!value.empty()) {
             const std::string_view coding = str::trim(str::take_until(value, ","));

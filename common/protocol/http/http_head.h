@@ -96,6 +96,7 @@ struct http_head {
     bool add_charset = false;
 
     int32_t content_length = 0; // below 0: nobody knows where the body ends
+    bool has_length = false;
     bool chunked = false;
     bool encoded = false; // by a transfer coding that nobody here undoes
     bool expect_continue = false;

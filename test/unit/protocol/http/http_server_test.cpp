@@ -129,6 +129,8 @@ TEST_F(http_server, refuses_what_is_no_request) {
         {std::string(10001, 'x'), 0, false},
         {request("POST /do.xml", anna + "Content-Length: -1\r\n"), 400, false},
         {request("POST /do.xml", anna + "Content-Length: 2147483648\r\n"), 400, false},
+        {request("POST /do.xml", anna + "Content-Length: 0\r\nContent-Length: 9\r\n"), 400, false},
+        {request("POST /do.xml", anna + "Content-Length: 0x9\r\n"), 400, false},
         {request("POST /none", "Content-Length: 9\r\nExpect: 100-continue\r\n"), 404, false},
         {request("BAD /", "Content-Length: 9\r\n"), 400, false},
         {request("POST /do.xml", anna + "Transfer-Encoding: chunked\r\n") + "-5\r\n", 0, false},

@@ -115,11 +115,15 @@ TEST(rsa, malformed_blocks_stay_whole_and_draw_nothing) {
     EXPECT_EQ(kernel.random, before);
 }
 
-TEST(rsa, no_outside_key_breaks_anything) { // an even modulus, and one that is too short
-    for (const char* der : {"3015 020e 40000000000000000000000000 00 0203010001",
-                            "300e 0207 7fffffffffffff 0203010001", "3006 020100 020103"}) {
-        const rsa_public_key key = rsa_public_key::decode(bytes(der));
-        ASSERT_TRUE(key) << der;
+// An even modulus, those that are too short, and an exponent that would keep us busy.
+TEST(rsa, no_outside_key_breaks_anything) {
+    const std::string long_exponent =
+        bytes("3035 0210") + std::string(16, 0x7f) + bytes("0221") + std::string(33, 1);
+    for (const std::string& der : {bytes("3015 020e 40000000000000000000000000 00 0203010001"),
+                                   bytes("300e 0207 7fffffffffffff 0203010001"),
+                                   bytes("3006 020100 020103"), long_exponent}) {
+        const rsa_public_key key = rsa_public_key::decode(der);
+        ASSERT_TRUE(key) << hex(der);
         kernel_answers kernel;
         EXPECT_FALSE(rsa_encrypt_packet(packet("x"), key));
         EXPECT_FALSE(rsa_verify(packet("x"), packet(std::string(key.modulus_length(), 1)), key));
