@@ -35,9 +35,9 @@ bool rtp_peer::admits_fax(const media_port& source) {
 }
 
 bool rtp_peer::admits(const source_id& source, claim its) {
-    if (its == claim::none)
-        return false;
-    if (its == claim::after_some_packets) {
+    if (its == claim::none || its == claim::heard)
+        return its == claim::heard;
+    if (its == claim::peer_after_some_packets) {
         if (source != candidate_) {
             candidate_ = source;
             count_ = 2;
@@ -52,24 +52,26 @@ bool rtp_peer::admits(const source_id& source, claim its) {
 }
 
 rtp_peer::claim rtp_peer::claim_to_sound(const media_port& source, proof shown) {
-    constexpr uint32_t patience = 8000; // a second
+    constexpr uint32_t second = 8000;
     if (!heard_)
-        return is_expected(source) ? claim::at_once : claim::after_some_packets;
+        return is_expected(source) ? claim::peer : claim::peer_after_some_packets;
     if (source == heard_ || comes_home(source.addr))
-        return claim::at_once;
+        return claim::peer;
     if (source.addr == heard_->addr || shown == proof::keys)
-        return claim::after_some_packets;
+        return claim::peer_after_some_packets;
     const uint32_t now = kernel::get_timestamp();
-    const bool silent = now - silent_since_.emplace(silent_since_.value_or(now)) >= patience;
-    return silent ? claim::at_once : claim::none;
+    const uint32_t silence = now - silent_since_.emplace(silent_since_.value_or(now));
+    if (silence < second / 2)
+        return claim::none;
+    return silence < 10 * second ? claim::heard : claim::peer;
 }
 
 // While a page is sent its receiver is silent, which opens nothing to strangers.
 rtp_peer::claim rtp_peer::claim_to_fax(const media_port& source) const {
     if (!heard_ && !is_expected(source))
-        return claim::after_some_packets;
+        return claim::peer_after_some_packets;
     const bool his = !heard_ || source.addr == heard_->addr || comes_home(source.addr);
-    return his ? claim::at_once : claim::none;
+    return his ? claim::peer : claim::none;
 }
 
 // To where the peer was before a stranger has taken its place.

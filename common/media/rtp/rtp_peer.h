@@ -12,7 +12,8 @@ namespace tarv_os {
 //
 // From then on that source counts as long as it is heard. Another port of its address may replace
 // it in the same way, as a NAT may change it in the middle of a call; so may who has the keys. A
-// stranger has to wait until it has been silent for a second, and leaves when it comes back.
+// stranger isn't heard before it has been silent for half a second. He takes its place after ten,
+// and leaves when it comes back.
 class rtp_peer {
 public:
     // The same once more changes nothing.
@@ -33,7 +34,8 @@ private:
         uint32_t ssrc = 0;
         friend bool operator==(const source_id&, const source_id&) = default;
     };
-    enum class claim : uint8_t { none, after_some_packets, at_once }; // to be the peer
+    // Whether a source is heard, and takes the peer's place.
+    enum class claim : uint8_t { none, heard, peer_after_some_packets, peer };
 
     bool admits(const source_id& source, claim its);
     claim claim_to_sound(const media_port& source, proof shown);

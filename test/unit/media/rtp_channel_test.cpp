@@ -83,7 +83,7 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
 // What is said from each place, one after the other, and where the answers go. Anna has signalled
 // port 5000.
 TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
-    constexpr uint32_t soon = 60; // ticks: more than a second
+    constexpr uint32_t soon = 26, later = 501; // ticks: half a second, ten seconds
     struct speaker {
         const ip_addr& at;
         uint16_t port;
@@ -108,6 +108,10 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {outside_addr, 1, "234", "34", "192.0.2.1:5000", soon},
           {anna_addr, 5000, "56", "56", "192.0.2.1:5000"}}},
+        {"his NAT changes its address",
+         {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
+          {stranger_addr, 1, "123", "23", "203.0.113.7:1", soon},
+          {stranger_addr, 1, "456", "456", "192.0.2.66:1", later}}},
         {"his NAT changes its port",
          {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
           {outside_addr, 2, "12345", "145", "203.0.113.7:2"},
