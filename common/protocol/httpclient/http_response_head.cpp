@@ -30,7 +30,7 @@ void http_response_head::read_line(std::string_view line) {
     if (is("Content-Length"))
         content_length = std::max<int64_t>(strtoll(std::string(word).c_str(), nullptr, 10), 0);
     else if (is("Transfer-Encoding"))
-        chunked |= str::equal_nocase(word, "chunked");
+        chunked |= str::contains(str::to_lower(value), "chunked"); // "gzip, chunked" too
     else if (is("Connection") || is("Proxy-Connection")) {
         says_close |= str::equal_nocase(word, "close");
         closes = says_close || (closes && !str::equal_nocase(word, "keep-alive"));

@@ -138,6 +138,7 @@ TEST_F(http_client, reads_responses_however_they_are_cut) {
         {ok_empty, "200:."},
         {"HTTP/1.1 100 Continue\r\n\r\n" + ok + "content-length: 3\r\n\r\nabc", "100~200:abc."},
         {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n1\r\n!\r\n0\r\n\r\n", "200:hello!."},
+        {ok + "Transfer-Encoding: gzip, Chunked\r\n\r\n1\r\n!\r\n0\r\n\r\n", "200:!."},
         {ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n", "200:hello502:.", true},
         {ok + "Connection: close\r\n\r\nto the end", "200:to the end.", true},
         {ok + "Connection: close\r\nProxy-Connection: keep-alive\r\n\r\nto the end",
