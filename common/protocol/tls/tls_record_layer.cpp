@@ -55,11 +55,8 @@ void tls_record_layer::close_notify() {
 }
 
 void tls_record_layer::send_alert(tls_alert alert) {
-    if (alert == tls_alert::no_renegotiation) {
-        refusals_.sent();
-        if (refusals_.are_too_many())
-            alert = tls_alert::unexpected_message;
-    }
+    if (alert == tls_alert::no_renegotiation && !tolerates_chatter())
+        alert = tls_alert::unexpected_message;
     const bool fatal = tls_alert_level(alert) == tls_alert_severity::fatal;
     if (alert != tls_alert::close_notify)
         socket_.report_error(tls_socket::way::sent, alert);
@@ -69,6 +66,12 @@ void tls_record_layer::send_alert(tls_alert alert) {
     if (fatal)
         fail(alert == tls_alert::unknown_ca ? tls_close_reason::unknown_ca
                                             : tls_close_reason::alert);
+}
+
+// It costs us an entry in the log, a decryption, or an answer that the peer may leave unread.
+bool tls_record_layer::tolerates_chatter() {
+    constexpr int enough = 100;
+    return ++chatter_ <= enough;
 }
 
 void tls_record_layer::fail(tls_close_reason reason) {
@@ -125,11 +128,14 @@ void tls_record_layer::recv_alert(const packet& body) {
         fail(tls_close_reason::connection);
     else if (alert == tls_alert::close_notify)
         socket_.recv_close_notify();
+    else if (!tolerates_chatter())
+        send_alert(tls_alert::unexpected_message);
 }
 
 void tls_record_layer::recv_application_data(packet data) {
     if (!application_data_allowed_)
         return send_alert(tls_alert::unexpected_message);
+    chatter_ = 0;
     socket_.recv_application_data(std::move(data));
 }
 

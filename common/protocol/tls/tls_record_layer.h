@@ -2,7 +2,6 @@
 // renegotiation (RFC 2246, 4346, 5746).
 #pragma once
 
-#include "common/protocol/inet/unread_messages.h"
 #include "common/protocol/tls/tls_context.h"
 
 namespace tarv_os {
@@ -35,7 +34,6 @@ public:
 
     void send_application_data(packet data);
     void close_notify();
-    void has_room() { refusals_.has_room(); } // TCP, for what is sent
     void fail(tls_close_reason reason);
 
 private:
@@ -55,6 +53,7 @@ private:
     void write_records(packet data, tls_content type, flush when);
     void change_write_cipher();
     void send_alert(tls_alert alert);
+    bool tolerates_chatter();
 
     void recv_change_cipher_spec(const packet& body);
     void recv_alert(const packet& body);
@@ -98,7 +97,7 @@ private:
     bool certificate_verified_ = false; // that of the client, in this handshake
     bool application_data_allowed_ = false;
     rsa_public_key known_server_; // once it is connected
-    unread_messages refusals_;    // of renegotiations
+    int chatter_ = 0;             // warnings and handshakes since the peer's last data
 };
 
 } // namespace tarv_os

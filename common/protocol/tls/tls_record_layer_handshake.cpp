@@ -79,6 +79,8 @@ void tls_record_layer::recv_hello_request() {
         return send_alert(tls_alert::unexpected_message);
     if (!renegotiates())
         return send_alert(tls_alert::no_renegotiation);
+    if (!tolerates_chatter())
+        return send_alert(tls_alert::unexpected_message);
     send_client_hello();
 }
 
@@ -94,6 +96,8 @@ void tls_record_layer::send_client_hello() {
 void tls_record_layer::recv_client_hello(const packet& body) {
     if (!expects_client_hello())
         return send_alert(tls_alert::no_renegotiation);
+    if (!tolerates_chatter())
+        return send_alert(tls_alert::unexpected_message);
     begin_handshake();
     const tls_alert alert = context_.read_client_hello(body);
     if (alert != tls_alert::none)

@@ -194,7 +194,6 @@ void tls_socket::on_send(socket_event_send& e) {
 
 void tls_socket::on_send_result(socket_event_send_result& e) {
     tcp_answers_ = true;
-    records_->has_room();
     if (std::exchange(send_pending_, false))
         send_bound(std::move(e));
 }

@@ -188,16 +188,34 @@ TEST_F(tls_sockets, a_server_keeps_its_key_as_long_as_the_connection) {
     EXPECT_EQ(own.heard, "connected:test+test.example:11 down:2 ");
 }
 
-TEST_F(tls_sockets, who_asks_for_renegotiations_and_reads_no_answer_loses_his_connection) {
-    for (const bool reads : {true, false}) {
+// Each costs an entry in the log, a decryption, or an answer that he may leave unread.
+TEST_F(tls_sockets, who_has_nothing_but_warnings_and_handshakes_loses_his_connection) {
+    const auto warn = [](manual_client& client) { // that the user has cancelled
+        client.put(tls_content::alert, packet("\1\x5a"));
+    };
+    const auto greet = [](manual_client& client) { client.greet(); };
+    const auto connect = [](manual_client& client) {
+        client.greet();
+        client.exchange_keys();
+        client.finish();
+    };
+    const auto warn_and_talk = [](manual_client& client) {
+        client.put(tls_content::alert, packet("\1\x5a"));
+        client.put(tls_content::application_data, packet("x"));
+    };
+    const struct {
+        void (*begins)(manual_client&), (*goes_on)(manual_client&);
+        bool stays = false;
+    } cases[] = {{greet, greet}, {greet, warn}, {connect, connect}, {connect, warn_and_talk, true}};
+    for (const auto& c : cases) {
         tls_user own;
         own.begin(tls_role::server);
         manual_client client(own);
-        client.greet();
-        own.tcp()->has_room = reads;
-        for (int asked = 0; asked < 2000 && own.tcp(); ++asked)
-            client.greet();
-        EXPECT_EQ(own.tcp() != nullptr, reads) << own.heard;
+        c.begins(client);
+        own.ask(100);
+        for (int i = 0; i < 150 && own.tcp(); ++i)
+            c.goes_on(client);
+        EXPECT_EQ(own.tcp() != nullptr, c.stays) << own.heard;
     }
 }
 
