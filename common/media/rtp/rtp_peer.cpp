@@ -27,14 +27,14 @@ bool rtp_peer::is_expected(const media_port& source) const {
 
 bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc, proof shown) {
     return !source.port || multicast_ ||
-           admits({source, source_ssrc}, claim_to_sound(source, shown));
+           admits({source, source_ssrc}, claim_to_sound(source, shown), shown);
 }
 
 bool rtp_peer::admits_fax(const media_port& source) {
-    return admits({source}, claim_to_fax(source));
+    return admits({source}, claim_to_fax(source), proof::none);
 }
 
-bool rtp_peer::admits(const source_id& source, claim its) {
+bool rtp_peer::admits(const source_id& source, claim its, proof shown) {
     if (its == claim::none || its == claim::heard)
         return its == claim::heard;
     if (its == claim::peer_after_some_packets) {
@@ -47,7 +47,7 @@ bool rtp_peer::admits(const source_id& source, claim its) {
         if (++count_ <= needed)
             return false;
     }
-    follow(source.at);
+    follow(source.at, shown);
     return true;
 }
 
@@ -82,9 +82,9 @@ bool rtp_peer::comes_home(const ip_addr& source) const {
     return rank(source) > rank(heard_->addr);
 }
 
-// Who was heard where he takes media still gets them there, so no stranger listens while he is
-// silent.
-void rtp_peer::follow(const media_port& source) {
+// Who was heard where he takes media still gets them there, unless he shows the keys: so no
+// stranger listens while he is silent.
+void rtp_peer::follow(const media_port& source, proof shown) {
     count_ = 1;
     silent_since_.reset();
     if (source == heard_)
@@ -98,7 +98,7 @@ void rtp_peer::follow(const media_port& source) {
         ports_ = signalled_;
         if (symmetric_)
             ports_.rtp = source.port;
-    } else if (!reached_ && !ip_addr_is_any(signalled_.addr)) {
+    } else if ((!reached_ || shown == proof::keys) && !ip_addr_is_any(signalled_.addr)) {
         ports_.addr = source.addr;
         ports_.rtp = source.port;
     }

@@ -37,11 +37,11 @@ private:
     // Whether a source is heard, and takes the peer's place.
     enum class claim : uint8_t { none, heard, peer_after_some_packets, peer };
 
-    bool admits(const source_id& source, claim its);
+    bool admits(const source_id& source, claim its, proof shown);
     claim claim_to_sound(const media_port& source, proof shown);
     claim claim_to_fax(const media_port& source) const;
     bool comes_home(const ip_addr& source) const;
-    void follow(const media_port& source);
+    void follow(const media_port& source, proof shown);
 
     media_ports ports_;
     media_ports signalled_;

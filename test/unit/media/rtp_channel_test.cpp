@@ -130,7 +130,7 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
           {stranger_addr, 1, "xxxxx", "", "192.0.2.1:5000"}}},
         {"he has the keys",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
-          {outside_addr, 1, "1234", "14", "192.0.2.1:5000"}},
+          {outside_addr, 1, "1234", "14", "203.0.113.7:1"}},
          true},
     };
     for (const auto& one : cases) {
