@@ -200,8 +200,7 @@ bool http::admits(const ip_addr& peer) {
 
 // Or strangers who only hold their connections would keep everybody out.
 bool http::make_room() {
-    const auto stranger =
-        std::ranges::find_if(connected_, [](const http_request& r) { return !r.has_logged_in(); });
+    const auto stranger = std::ranges::find_if(connected_, &http_request::is_idle_stranger);
     if (stranger == connected_.end())
         return false;
     dropped_.put_tail(connected_.remove(*stranger)).abort();

@@ -34,7 +34,8 @@ public:
     ~http_request() override;
 
     bool https() const { return https_; }
-    bool has_logged_in() const { return has_logged_in_; } // with one of its requests
+    // Nobody has ever logged in on it, and it serves nothing now.
+    bool is_idle_stranger() const { return !has_logged_in_ && !request_.admitted; }
     void abort() { socket_.abort(); }
     void show_log(packet line); // on its syslog page
     void write_status(xml_io& document, xml_io::index parent) const;
