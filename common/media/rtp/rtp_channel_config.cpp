@@ -94,7 +94,7 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
         sockets_.receive_rtp(local);
     if (!peer_fingerprint.empty() && security_.has_dtls())
         return security_.connect(!begins_handshake_.value_or(!controlling), peer_fingerprint,
-                                 {local, peer_.ports()});
+                                 {local, peer_.agreed()});
     if (type_ != media_type::none) // else a negotiation is under way
         security_.abort_connect();
     start_media();

@@ -5,7 +5,8 @@
 namespace tarv_os {
 
 void rtp_peer::signalled(const media_ports& ports, uint8_t media_type, bool multicast) {
-    if (heard_ && ports == signalled_ && media_type == media_type_ && multicast == multicast_)
+    if (heard_ && rank(heard_->addr) && ports == signalled_ && media_type == media_type_ &&
+        multicast == multicast_)
         return;
     const source_id former{ports_.of(media_flow::rtp), ssrc};
     *this = {};
@@ -19,6 +20,7 @@ void rtp_peer::signalled(const media_ports& ports, uint8_t media_type, bool mult
 void rtp_peer::found(const media_ports& ports) {
     ports_ = signalled_ = ports;
     heard_.reset();
+    reached_ = symmetric_ = false;
 }
 
 bool rtp_peer::is_expected(const media_port& source) const {
@@ -74,12 +76,9 @@ rtp_peer::claim rtp_peer::claim_to_fax(const media_port& source) const {
     return his ? claim::peer : claim::none;
 }
 
-// To where the peer was before a stranger has taken its place.
-bool rtp_peer::comes_home(const ip_addr& source) const {
-    const auto rank = [&](const ip_addr& addr) {
-        return addr == signalled_.addr ? 2 : addr == first_heard_;
-    };
-    return rank(source) > rank(heard_->addr);
+// 0 for strangers, who leave when the peer comes back to where he was.
+int rtp_peer::rank(const ip_addr& source) const {
+    return source == signalled_.addr ? 2 : source == first_heard_;
 }
 
 // Who was heard where he takes media still gets them there, unless he shows the keys: so no

@@ -16,10 +16,11 @@ namespace tarv_os {
 // and leaves when it comes back.
 class rtp_peer {
 public:
-    // The same once more changes nothing.
+    // Who is heard goes on when the same is signalled once more.
     void signalled(const media_ports& ports, uint8_t media_type, bool multicast);
     void found(const media_ports& ports); // by ICE
-    const media_ports& ports() const { return ports_; }
+    const media_ports& agreed() const { return signalled_; }
+    const media_ports& ports() const { return ports_; } // where media go now
 
     enum class proof : uint8_t { none, keys };
     bool admits_rtp(const media_port& source, uint32_t ssrc, proof shown);
@@ -40,7 +41,8 @@ private:
     bool admits(const source_id& source, claim its, proof shown);
     claim claim_to_sound(const media_port& source, proof shown);
     claim claim_to_fax(const media_port& source) const;
-    bool comes_home(const ip_addr& source) const;
+    int rank(const ip_addr& source) const;
+    bool comes_home(const ip_addr& source) const { return rank(source) > rank(heard_->addr); }
     void follow(const media_port& source, proof shown);
 
     media_ports ports_;

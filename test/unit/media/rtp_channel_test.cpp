@@ -76,8 +76,11 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
     for (const char* payload : {"1", "2", "3", "4", "5"})
         rig.to_bob(rig.rtp(*payload, payload), 0, stranger_addr);
     EXPECT_EQ(rig.bob->take_sound(), "145");
-    rig.bob->say("here");
-    EXPECT_EQ(rig.stranger.take_datagrams().size(), 1u);
+    for (int offers = 0; offers < 2; ++offers) { // the second one changes nothing
+        rig.bob->say("here");
+        EXPECT_EQ(rig.stranger.take_datagrams().size(), 1u);
+        rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
+    }
 }
 
 // What is said from each place, one after the other, and where the answers go. Anna has signalled
