@@ -21,6 +21,11 @@ void conference_ivr::take(input kind, std::string_view digits) {
         return on_digits();
     case input::digits:
         return on_digits();
+    case input::new_caller: // has heard nothing yet, and no keys are his
+        digits_.clear();
+        if (!last_prompt_.empty())
+            caller_.wait(0);
+        return caller_.play(last_prompt_);
     }
 }
 
@@ -38,7 +43,8 @@ bool conference_ivr::play(std::optional<uint32_t> room) {
     if (played_ >= asked_.plays || config().announcement_url.empty())
         return false;
     played_++;
-    caller_.play(config().prompt_url(asked_.prompt, room));
+    last_prompt_ = config().prompt_url(asked_.prompt, room);
+    caller_.play(last_prompt_);
     return true;
 }
 

@@ -9,7 +9,7 @@ namespace tarv_os {
 // Belongs to its participant.
 class conference_ivr : public retirable {
 public:
-    enum class input : uint8_t { played, missing, digits, timeout, last_digits };
+    enum class input : uint8_t { played, missing, digits, timeout, last_digits, new_caller };
 
     void take(input kind, std::string_view digits = {});
     virtual void trace(const char* what) const = 0;
@@ -50,6 +50,7 @@ private:
 
     pbx_conference_user_call_if& caller_;
     question asked_{.plays = 0};
+    std::string last_prompt_; // its URL
     uint32_t played_ = 0;
 };
 

@@ -150,8 +150,18 @@ void pbx_conference_user_call::play(const std::string& url) {
 }
 
 void pbx_conference_user_call::hear_announcements() {
-    if (announcement_ && links().peer() && announcement_->play_to(*links().peer()))
+    pbx_connector_api* caller = links().peer();
+    if (announcement_ && caller && !caller->marks().is_away && announcement_->play_to(*caller))
         devices_.announcement_begins();
+}
+
+// Until he is in the conference he talks to the dialogue, wherever he comes from.
+bool pbx_conference_user_call::entertain_peer() {
+    if (phase_ == phase::in_conference)
+        return false;
+    if (phase_ == phase::answered)
+        tell_ivr(conference_ivr::input::new_caller);
+    return true;
 }
 
 void pbx_conference_user_call::wait(uint32_t ticks) {

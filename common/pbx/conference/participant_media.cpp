@@ -26,9 +26,12 @@ void participant_media::device_changed(const mcu_share& share) {
 
 void participant_media::enter(conference_rooms::room_ptr room) {
     room_ = std::move(room);
-    if (phase_ == phase::none)
+    const bool comes_back = leg_.links().peer()->marks().is_away; // and is joined then
+    if (phase_ == phase::none && !comes_back)
         return request_offer();
     phase_ = phase::unpausing;
+    if (comes_back)
+        return;
     leg_media& caller = leg_.links().peer()->media();
     caller.join(leg_);
     caller.end().channel_xmit(channel_event_unpause{});

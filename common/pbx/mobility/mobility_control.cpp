@@ -21,7 +21,7 @@ mobility_control::mobility_control(pbx_user& owner, const mobility_config& confi
       waiting_tone_timer_(owner.pbx(),
                           [this] {
                               if (pbx_connector_api* party = lines_.party())
-                                  lines_.active()->media().join_unpause(*party);
+                                  connect_media(*lines_.active(), *party);
                           }),
       feature_timer_(owner.pbx(), [this] { digits_.feature('#'); }),
       dial_timer_(owner.pbx(), [this] { dial(); }),

@@ -69,7 +69,7 @@ void pbx_mobility_local::connect(sig_event_conn conn) {
         recv(std::move(conn));
     } else if (pbx_connector_api* peer = links().peer()) {
         end_hold(*this);
-        media().join_unpause(*peer);
+        connect_media(*this, *peer);
     }
 }
 

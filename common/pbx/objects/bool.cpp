@@ -67,12 +67,14 @@ class pbx_bool_call final : public pbx_intercept, public observer {
 public:
     MEM_CLASS(pbx_bool_call, "pbx_bool_call")
 
-    pbx_bool_call(pbx_user& object, const bool_config& config) : object_(object), config_(config) {}
+    pbx_bool_call(pbx_user& object, const bool_config& config, const pbx_connector_api& caller)
+        : object_(object), config_(config),
+          former_peer_(caller.links().peer() ? caller.links().peer()->id() : 0) {}
 
 private:
     bool intercept_recv(event& e) override {
         const auto* key = e.as<ph_event_dtmf>();
-        if (!key || !answered_)
+        if (!key || !announcement_ || peer_id() != announcement_)
             return true;
         const bool second = std::exchange(manual_, !manual_ && key->digit == '1');
         if (key->digit == '0')
@@ -82,13 +84,15 @@ private:
         return false;
     }
 
-    // Once he talks to somebody else his keys are for that party.
-    void new_state(uint16_t, const char* message, bool repeat) override {
-        const std::string_view joined = message;
-        if (!repeat && (joined == "r-conn" || joined == "r-ct") && std::exchange(answered_, true))
-            remove();
+    // The next party that he gets is the announcement. Who comes after it has his keys to himself.
+    void new_state(uint16_t, const char*, bool) override {
+        if (!announcement_ && peer_id() != former_peer_)
+            announcement_ = peer_id();
     }
-    void add_party(const char*, const endpoint_addr&) override { remove(); }
+    uint32_t peer_id() const {
+        const pbx_connector_api* peer = leg()->links().peer();
+        return peer ? peer->id() : 0;
+    }
 
     void choose(bool_mode wish) {
         pbx_connector_api& caller = *leg();
@@ -99,8 +103,9 @@ private:
 
     pbx_user& object_;
     const bool_config& config_;
-    bool answered_ = false;
-    bool manual_ = false; // the key before was the first 1
+    const uint32_t former_peer_;
+    uint32_t announcement_ = 0; // the id of its leg, as above
+    bool manual_ = false;       // the key before was the first 1
 };
 
 class pbx_bool_user final : public pbx_pseudo_user, pbx_bool_api, pbx_user_config_info {
@@ -201,7 +206,7 @@ private:
         if (config.mode != config_.mode) {
             store_bool_mode(object, config.mode);
         } else {
-            auto made = std::make_unique<pbx_bool_call>(object, config_);
+            auto made = std::make_unique<pbx_bool_call>(object, config_, leg);
             calls_.add(*(listener = made.get()));
             leg.intercepts().add(std::move(made));
         }
@@ -222,7 +227,7 @@ private:
         }
         call_router& router = object.pbx().router();
         if (!config.ext_announce.is_set())
-            return router.call_tone_source(leg, std::move(setup));
+            return router.call_tone_source(leg, std::move(setup), &object);
 
         // Counting hops isn't enough where forks lead back here: each round doubles the calls.
         static std::set<const pbx_user*> routing_now;

@@ -37,14 +37,21 @@ bool membership_record::layout(record_io& io) {
 
 // ---- Diversions
 
+bool diversion_record::source::names(const sig_party& who) const {
+    const sig_party named = party.party();
+    return (named.number && who.number.digits().starts_with(named.number.digits())) ||
+           (named.name && !str::utf8_casecmp(party.h323, who.name.utf8()));
+}
+
+bool diversion_record::excepts(const sig_party& who) const {
+    return callers == source_rule::all_but &&
+           std::ranges::any_of(sources, [&](const source& each) { return each.names(who); });
+}
+
 bool diversion_record::applies_to(const sig_party& caller, bool is_external) const {
     const auto names_caller = [&](const source& each) {
-        if (each.external && *each.external != is_external)
-            return false;
-        const sig_party named = each.party.party();
-        return each.party.empty() ||
-               (named.number && caller.number.digits().starts_with(named.number.digits())) ||
-               (named.name && !str::utf8_casecmp(each.party.h323, caller.name.utf8()));
+        return (!each.external || *each.external == is_external) &&
+               (each.party.empty() || each.names(caller));
     };
     return callers == source_rule::any ||
            std::ranges::any_of(sources, names_caller) == (callers == source_rule::only);

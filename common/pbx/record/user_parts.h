@@ -60,6 +60,7 @@ struct diversion_record {
     struct source {
         party_record party; // a number stands for all that begin with it
         std::optional<bool> external;
+        bool names(const sig_party& who) const;
         bool layout(record_io& io);
         bool operator==(const source&) const = default;
     };
@@ -73,6 +74,7 @@ struct diversion_record {
 
     bool is_unconditional() const { return condition.name.empty() && callers == source_rule::any; }
     bool applies_to(const sig_party& caller, bool is_external) const; // the condition aside
+    bool excepts(const sig_party& who) const;                         // by name or number
     bool layout(record_io& io);
     bool operator==(const diversion_record&) const = default;
 };

@@ -54,10 +54,6 @@ void call_attempt::hand_to(pbx_connector_api& transferred) {
     rehome(transferred);
 }
 
-bool call_attempt::may_be_diverted() const {
-    return offer_.may_be_diverted();
-}
-
 // ---- Where it is to go
 
 template <class Way>
@@ -111,6 +107,7 @@ route_result call_attempt::dial(pbx_user& by) {
 route_result call_attempt::dial(pbx_user& by, const sig_party& target,
                                 std::vector<event> more_facilities) {
     call_offer offer = with(std::move(more_facilities));
+    offer.sent_by = party_of(by.address());
     offer.set_called(target);
     return instead(
         [&] { return look_up(by, filter_at(caller(), by), std::move(offer), branch::main); });
@@ -121,10 +118,15 @@ route_result call_attempt::call(pbx_user& object) {
 }
 
 route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
+    const user_ref former = called_;
     call_offer offer = with(std::move(more_facilities));
     offer.set_called(party_of(user.address()));
-    return instead([&] { return reach(user, std::move(offer), branch::phones_only); },
-                   cause_ie::of(cause_answered_elsewhere)); // or phones list it as missed
+    route_result result =
+        instead([&] { return reach(user, std::move(offer), branch::phones_only); },
+                cause_ie::of(cause_answered_elsewhere)); // or phones list it as missed
+    if (result)
+        picked_from_ = former;
+    return result;
 }
 
 route_result call_attempt::divert(pbx_user& by, const sig_party& target, diversion_kind kind) {
@@ -224,8 +226,8 @@ void call_attempt::on_incomplete() {
 uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
     const auto* control = find_facility<fty_event_tarvelonics_pbx_control>(offer_.facilities);
     const bool caller_asks = control && control->control == 1;
-    const bool user_asks =
-        may_be_diverted() && find_diversion(user, diversion_kind::cfnr, caller());
+    const bool user_asks = offer_.may_be_diverted() &&
+                           find_diversion(user, diversion_kind::cfnr, caller(), offer_.sent_by);
     if (user.kind() != user_kind::user || !(caller_asks || user_asks))
         return 0;
     const uint32_t seconds = user.settings().cfnr.value_or(0);
@@ -266,6 +268,9 @@ bool call_attempt::dependent_failed(const pbx_connector_api& dependent, cause_ie
         if (still_rings(caller()) || !leg())
             return true;
     }
+    // Who has picked it up doesn't take it.
+    if (pbx_user* before = std::exchange(picked_from_, {}); before && call(*before))
+        return true;
     if (met_busy_ && !cause.is(cause_user_busy)) // else it keeps its location
         cause = cause_ie::of(cause_user_busy);
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||

@@ -48,7 +48,7 @@ public:
     // True when the call goes on elsewhere; else it may have a better cause to end with.
     bool dependent_failed(const pbx_connector_api& dependent, cause_ie& cause);
     void hand_to(pbx_connector_api& transferred); // with the legs that ring for it
-    bool may_be_diverted() const;
+    const call_offer& offer() const { return offer_; }
     void end();
 
 private:
@@ -99,6 +99,7 @@ private:
     digits digits_ = digits::complete;
     party_number dialled_; // as the caller's filter is to see it
     user_ref called_;      // whose diversions and forks count
+    user_ref picked_from_; // at whom it has rung before
     placing placing_ = placing::no;
     bool met_busy_ = false;
     std::vector<delayed_fork> delayed_forks_; // the next one first

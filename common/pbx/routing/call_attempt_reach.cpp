@@ -74,10 +74,8 @@ route_result call_attempt::reach(pbx_user& object, call_offer offer, branch on) 
         return route_result::refused(cause_routing_error);
     if (caller().state().was_connected() && !may_join(caller(), &object))
         return route_result::refused(cause_facility_rejected);
-    // Another PBX tells who it is, and who is passed on to a phone keeps his party until its
-    // answer.
-    const bool is_named_later =
-        pbx_.peers().is_pbx(object) || (caller().state().was_connected() && !object.pseudo());
+    // Another PBX tells who it is, and who is transferred keeps his party until he has another.
+    const bool is_named_later = pbx_.peers().is_pbx(object) || caller().state().was_connected();
     if (on != branch::fork && !is_named_later) {
         caller().parties().remote.cn = object.address().cn;
         caller().parties().remote.dn = object.address().dn;
@@ -137,6 +135,7 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call
     if (has_new_peer && caller().state().was_connected())
         settle_call(caller());
     if (has_new_peer && is_transferred) {
+        caller().parties().remote = object.address();
         caller().parties().remote.set_number(offer.setup.cdpn);
         caller().parties().remote.h323 = offer.setup.dest_email;
         caller().state().report("r-ct");
@@ -154,7 +153,7 @@ std::optional<route_result> call_attempt::follow_rule(pbx_user& user, diversion_
     const bool follows = on == branch::main || (on == branch::fork && kind == diversion_kind::cfu);
     if (!follows || !offer.may_be_diverted())
         return std::nullopt;
-    const std::optional<sig_party> target = find_diversion(user, kind, caller());
+    const std::optional<sig_party> target = find_diversion(user, kind, caller(), offer.sent_by);
     if (!target)
         return std::nullopt;
     return send_on(user, *target, kind, offer.clone(), on);
@@ -185,6 +184,7 @@ route_result call_attempt::send_on(pbx_user& by, const sig_party& target, divers
         return route_result::placed();
 
     offer.add_diversion(by, reason);
+    offer.sent_by = party_of(by.address());
     offer.set_called(target);
     const route_result result = look_up(by, diversion_filter(by), std::move(offer), on);
     if (result && on == branch::main) {
@@ -264,6 +264,7 @@ bool call_attempt::ring_forks(pbx_user& user, const call_offer& offer, bool busy
 
 bool call_attempt::ring_fork(pbx_fork& fork, call_offer offer, uint32_t delay, bool busy) {
     pbx_user& user = fork.user();
+    offer.sent_by = party_of(user.address());
     offer.set_called(fork.record().target.party());
     offer.facilities.emplace_back(fty_event_forked{});
 

@@ -18,7 +18,7 @@ call_offer call_offer::of_party_at(const pbx_connector_api& leg) {
 }
 
 call_offer call_offer::clone() const {
-    return {setup, clone_facilities(facilities)};
+    return {setup, clone_facilities(facilities), sent_by};
 }
 
 void call_offer::set_calling(const pbx_connector_api& leg) {

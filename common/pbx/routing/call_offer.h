@@ -14,6 +14,7 @@ class pbx_user;
 struct call_offer {
     sig_event_setup setup; // its own list of facilities doesn't count
     std::vector<event> facilities;
+    sig_party sent_by = {}; // who has transferred or diverted it last
 
     // For the party at a leg that has been answered. Its media are agreed when another answers.
     static call_offer of_party_at(const pbx_connector_api& leg);

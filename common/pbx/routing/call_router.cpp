@@ -45,7 +45,8 @@ route_result call_router::route_call(pbx_user& by, pbx_connector_api& leg, sig_e
     });
 }
 
-route_result call_router::call_tone_source(pbx_connector_api& leg, sig_event_setup setup) {
+route_result call_router::call_tone_source(pbx_connector_api& leg, sig_event_setup setup,
+                                           const pbx_user* object) {
     signaling* source = pbx_.links().tones;
     if (!source)
         return route_result::refused(cause_resource_unavailable);
@@ -55,6 +56,10 @@ route_result call_router::call_tone_source(pbx_connector_api& leg, sig_event_set
                       {std::move(setup)});
         if (placed)
             placed->marks().plays_tone = true;
+        if (placed && object) {
+            placed->parties().own.cn = object->address().cn;
+            placed->parties().own.dn = object->address().dn;
+        }
         return result_of(placed);
     });
 }

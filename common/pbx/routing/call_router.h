@@ -55,8 +55,9 @@ public:
     // Else a leg that has a peer keeps it, and only hears what it has called.
     route_result route_call(pbx_user& by, pbx_connector_api& leg, sig_event_setup setup,
                             std::vector<event> facilities = {}, pbx_user* object = nullptr);
-    // The same, to the PBX's source of tones and announcements.
-    route_result call_tone_source(pbx_connector_api& leg, sig_event_setup setup);
+    // The same, to the PBX's source of tones and announcements, which speaks for that object.
+    route_result call_tone_source(pbx_connector_api& leg, sig_event_setup setup,
+                                  const pbx_user* object = nullptr);
     // To one endpoint, with the setup as it is.
     route_result call_registration(pbx_connector_api& leg, const pbx_registration& to,
                                    sig_event_setup setup, std::vector<event> facilities = {});

@@ -2,6 +2,7 @@
 
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/number_plan.h"
@@ -55,15 +56,6 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     return true;
 }
 
-// The phone, whoever has held the call.
-void take_back(pbx_connector_api& leg) {
-    leg.marks().held_here = false;
-    leg.state().set_flag(call_flag::holding, false);
-    pbx_connector_api* peer = leg.links().peer();
-    if (peer && !leg.media().partner()) // an application has, and music plays
-        leg.media().join_unpause(*peer);
-}
-
 } // namespace
 
 bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
@@ -71,14 +63,7 @@ bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
         return true;
     std::vector<event> for_peer;
     for (event& facility : fty_packets_to_events(carrier.facilities)) {
-        if (facility.is<fty_event_hold_notify, fty_event_remote_hold>())
-            leg.state().set_flag(call_flag::holding, true);
-        if (facility.is<fty_event_retrieve_notify, fty_event_remote_retrieve>())
-            take_back(leg);
-        if (facility.is<fty_event_hold_notify, fty_event_remote_hold>())
-            leg.marks().held_here = false;
-        if (facility.is<fty_event_remote_hold, fty_event_remote_retrieve>())
-            leg.marks().asked_to_hold = facility.is<fty_event_remote_hold>();
+        note_hold(leg, facility);
         if (!leg.released() && !serve_request(leg, facility))
             for_peer.push_back(std::move(facility));
     }

@@ -19,9 +19,10 @@ std::optional<sig_party> get_forward(const pbx_user& user, diversion_kind kind);
 void set_forward(pbx_user& user, diversion_kind kind, const sig_party& target);
 void clear_forward(pbx_user& user, diversion_kind kind);
 
-// The target of his first rule of that kind that holds now, for the party of that leg.
+// The target of his first rule of that kind that holds now, for the party of that leg. Whom a rule
+// excepts may also send others on to him.
 std::optional<sig_party> find_diversion(const pbx_user& user, diversion_kind kind,
-                                        const pbx_connector_api& caller);
+                                        const pbx_connector_api& caller, const sig_party& sent_by);
 // Follows that rule for a call that rings at him. False leaves it ringing.
 bool divert(pbx_user& user, pbx_connector_api& caller, diversion_kind kind);
 

@@ -12,9 +12,21 @@
 
 namespace tarv_os {
 
-// Not by its phone, which sees to its media itself.
-static bool is_away(const pbx_connector_api& leg) {
-    return leg.marks().held_here && leg.state().has(call_flag::holding);
+void connect_media(pbx_connector_api& a, pbx_connector_api& b) {
+    const bool a_away = a.marks().is_away, b_away = b.marks().is_away;
+    for (pbx_connector_api* leg : {&a, &b})
+        if (leg->marks().is_away && leg->media().partner())
+            leg->media().pause();
+    if (a_away != b_away)
+        return play_music_on_hold(a_away ? b : a);
+    if (!a_away && !a.entertain_peer() && !b.entertain_peer())
+        a.media().join_unpause(b);
+}
+
+void begin_media(pbx_connector_api& a, pbx_connector_api& b) {
+    if (a.marks().is_away != b.marks().is_away)
+        (a.marks().is_away ? b : a).xmit_fty(fty_event_hold_notify{});
+    connect_media(a, b);
 }
 
 bool hold(pbx_connector_api& leg) {
@@ -23,7 +35,7 @@ bool hold(pbx_connector_api& leg) {
         return false;
     peer->xmit_fty(fty_event_hold_notify{});
     play_music_on_hold(*peer);
-    leg.marks().held_here = true;
+    leg.marks().is_away = true;
     leg.state().set_flag(call_flag::holding, true);
     return true;
 }
@@ -31,7 +43,7 @@ bool hold(pbx_connector_api& leg) {
 void end_hold(pbx_connector_api& leg) {
     if (!leg.state().has(call_flag::holding))
         return;
-    leg.marks().held_here = false;
+    leg.marks().is_away = false;
     const bool was_asked = std::exchange(leg.marks().asked_to_hold, false);
     if (pbx_connector_api* peer = leg.links().peer())
         peer->xmit_fty(was_asked ? event(fty_event_remote_retrieve{})
@@ -43,15 +55,20 @@ void retrieve(pbx_connector_api& leg) {
     if (!leg.state().has(call_flag::holding))
         return;
     end_hold(leg);
-    pbx_connector_api* peer = leg.links().peer();
-    if (peer && is_away(*peer)) {
-        peer->media().pause();
-        play_music_on_hold(leg);
-    } else if (peer && peer->state().is_parked()) {
-        play_music_on_hold(leg);
-    } else if (peer) {
-        leg.media().join_unpause(*peer);
-    }
+    if (pbx_connector_api* peer = leg.links().peer())
+        connect_media(leg, *peer);
+}
+
+void note_hold(pbx_connector_api& leg, const event& facility) {
+    const bool asks = facility.is<fty_event_remote_hold, fty_event_remote_retrieve>();
+    const bool holds = facility.is<fty_event_remote_hold, fty_event_hold_notify>();
+    if (!asks && !holds && !facility.is<fty_event_retrieve_notify>())
+        return;
+    if (asks)
+        leg.marks().asked_to_hold = holds;
+    if (!holds)
+        leg.marks().is_away = false;
+    leg.state().set_flag(call_flag::holding, holds);
 }
 
 void pbx_connector_api::hold_request() {
@@ -81,15 +98,6 @@ void play_music_on_hold(pbx_connector_api& leg) {
     if (leg.marks().plays_tone || leg.marks().is_conference || !leg.media().end().is_media_end() ||
         !play_tone(leg, tone_kind::music_on_hold, call_music))
         leg.media().pause();
-}
-
-void begin_media(pbx_connector_api& a, pbx_connector_api& b) {
-    for (auto [leg, other] : {std::pair(&a, &b), std::pair(&b, &a)})
-        if (is_away(*leg)) {
-            other->xmit_fty(fty_event_hold_notify{});
-            return play_music_on_hold(*other);
-        }
-    a.media().join_unpause(b);
 }
 
 } // namespace tarv_os

@@ -2,13 +2,38 @@
 
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/signaling.h"
 
 namespace tarv_os {
 
+bool ordered_call::is_for(const leg_start& start) const {
+    const auto* told =
+        start.facilities ? find_facility<fty_event_ct_setup>(*start.facilities) : nullptr;
+    return given_ && !fulfilled_by_ && (!told || told->id == static_cast<uint32_t>(orderer_)) &&
+           start.setup->cdpn.digits().starts_with(target_.number.digits());
+}
+
+const ordered_call* ordered_call::behind(const pbx_connector_api& placed, const leg_start& start) {
+    std::vector<ordered_call*> of_phone;
+    for (const pbx_connector_api* leg : placed.user()->calls().legs())
+        if (auto* order = leg->intercepts().find<ordered_call>();
+            order && leg->parties().device == placed.parties().device)
+            of_phone.push_back(order);
+    // All who watch the phone ask.
+    auto found = std::ranges::find(of_phone, placed.id(), &ordered_call::fulfilled_by_);
+    if (found == of_phone.end())
+        found = std::ranges::find_if(of_phone, [&](auto* order) { return order->is_for(start); });
+    if (found == of_phone.end())
+        return nullptr;
+    (*found)->fulfilled_by_ = placed.id();
+    return *found;
+}
+
 bool ordered_call::intercept_recv(event& e) {
-    if (e.is<sig_event_conn>())
+    if (e.is<sig_event_conn>() && !std::exchange(given_, true))
         leg()->xmit_fty(
             fty_event_ct_initiate{static_cast<uint32_t>(orderer_), target_.number, target_.name});
     else if (const auto* message = e.as<sig_event_facility>();

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/pbx/legs/pbx_intercept.h"
+#include "common/pbx/pbx_observers.h"
 #include "common/voip/party.h"
 
 namespace tarv_os {
@@ -16,12 +17,20 @@ public:
 
     ordered_call(orderer by, sig_party target) : orderer_(by), target_(std::move(target)) {}
 
+    // The order that a new call of a phone fulfils: the oldest that it has been given for that
+    // target, and that no other has fulfilled. Null when there is none.
+    static const ordered_call* behind(const pbx_connector_api& placed, const leg_start& start);
+
 protected:
     bool intercept_recv(event& e) override;
 
 private:
+    bool is_for(const leg_start& start) const;
+
     const orderer orderer_;
     const sig_party target_;
+    bool given_ = false;
+    uint32_t fulfilled_by_ = 0; // the id of a leg
 };
 
 } // namespace tarv_os

@@ -35,6 +35,10 @@ private:
         if (e.is<sig_event_disc, sig_event_rel>())
             end();
     }
+    bool entertain_peer() override {
+        play_music_on_hold(*links().peer());
+        return true;
+    }
 };
 
 std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pbx_user& at,
@@ -72,7 +76,7 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
     parked.owner().add_call({});
     parked.state().report();
     if (party.links().peer() == &parked && !party.released())
-        play_music_on_hold(party);
+        connect_media(party, parked);
     return parked.ended() ? nullptr : &parked;
 }
 

@@ -37,6 +37,13 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
            !pbx_transfering::of(other) && may_join(*party, other.links().far_leg()->user());
 }
 
+// Who hands on a call between people is called back when nobody takes it.
+void follow_call(pbx_connector_api& transferring) {
+    const pbx_connector_api* party = transferring.links().peer();
+    if (party && transferring.user() && transferring.marks().shown && still_rings(*party))
+        pbx_transfering::follow(transferring);
+}
+
 void leave_call(pbx_connector_api& transferring) {
     end_hold(transferring);
     transferring.links().set_peer(nullptr);
@@ -81,6 +88,7 @@ bool move_call(pbx_connector_api& leg, Way go) {
         return false;
     }
     if (former && !former->state().is_parked()) { // there it waits until somebody answers
+        follow_call(*former);
         leave_call(*former);
         release_if_alone(leg);
     }
@@ -141,8 +149,7 @@ bool transfer(pbx_connector_api& leg, pbx_connector_api& other) {
     pbx_connector_api &party = *leg.links().peer(), *target = other.links().peer();
     if (!target) {
         transfer_ringing(party, other);
-        if (leg.user() && leg.links().peer() == &party)
-            pbx_transfering::follow(leg);
+        follow_call(leg);
     }
     for (pbx_connector_api* joined : {&party, target})
         if (joined)

@@ -34,11 +34,9 @@ pbx_soap_makecall* pbx_soap_makecall::of(const pbx_soap_call& call) {
 }
 
 pbx_soap_call* pbx_soap_makecall::hand_over(const leg_start& start) {
-    sig_event_setup& setup = *start.setup;
-    const std::string_view dialled = setup.cdpn.digits(),
-                           wanted = wish_.destination.number.digits();
-    if (!call_ || !dialled.starts_with(wanted))
+    if (!call_)
         return nullptr;
+    sig_event_setup& setup = *start.setup;
     if (wish_.source) {
         setup.cgpn = wish_.source;
         setup.source_email = {};

@@ -25,7 +25,7 @@ public:
 
     pbx_soap_call* call() const { return call_; }
     void add_digits(const party_number& more) { early_digits_ += more.digits(); }
-    // If that is the phone's call to the destination, completes its setup and gives the call away.
+    // To the phone's call, whose setup it completes.
     pbx_soap_call* hand_over(const leg_start& start);
     void abandon(); // its owner ends
 

@@ -89,14 +89,13 @@ void pbx_soap_user::drop_infos() {
 }
 
 // The call that has a handle already, and that a new leg continues.
-pbx_soap_call* pbx_soap_user::awaiting_call(const leg_start& start) {
+pbx_soap_call* pbx_soap_user::awaiting_call(const pbx_connector_api& leg, const leg_start& start) {
     if (pickup_call_ && start.to_endpoint)
         return std::exchange(pickup_call_, nullptr);
-    if (start.setup && !start.to_endpoint)
-        for (pbx_soap_makecall* makecall : makecalls_)
-            if (pbx_soap_call* call = makecall->hand_over(start))
-                return call;
-    return nullptr;
+    if (!start.setup || start.to_endpoint || makecalls_.empty())
+        return nullptr;
+    const auto order = std::ranges::find(makecalls_, ordered_call::behind(leg, start));
+    return order == makecalls_.end() ? nullptr : (*order)->hand_over(start);
 }
 
 void pbx_soap_user::connector_added(pbx_connector_api& leg, const leg_start& start) {
@@ -105,7 +104,7 @@ void pbx_soap_user::connector_added(pbx_connector_api& leg, const leg_start& sta
         hw_ && !device.empty() && str::utf8_casecmp(device, hw_.view()) != 0;
     if (at_other_device)
         return;
-    pbx_soap_call* call = awaiting_call(start);
+    pbx_soap_call* call = awaiting_call(leg, start);
     if (!call && !leg.marks().shown)
         return;
     mark(leg);

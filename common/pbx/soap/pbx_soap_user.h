@@ -45,7 +45,7 @@ private:
     void transfer_added(pbx_connector_api& leg) override;
     void transfer_removed(pbx_connector_api& leg) override;
     void user_ends(pbx_user&) override { session_.remove_user(*this); }
-    pbx_soap_call* awaiting_call(const leg_start& start);
+    pbx_soap_call* awaiting_call(const pbx_connector_api& leg, const leg_start& start);
 
     pbx_soap_session& session_;
     pbx_user& user_;

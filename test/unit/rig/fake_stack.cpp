@@ -143,6 +143,9 @@ void fake_call::serial_event(serial*, event& e) {
         over_ |= !disc || !disc->in_band_info;
         if (over_ && !slow)
             release();
+    } else if (unreachable) {
+        own_cause_ = cause_ie::of(cause_no_route_to_destination);
+        release();
     }
     events.push_back(std::move(e));
 }

@@ -39,6 +39,8 @@ public:
     event_recorder<>& media() const { return *channel_; }
     void media_says(event e);
 
+    // What it is sent can't be sent on, which ends the call.
+    bool unreachable = false;
     // It lets a release wait for finish_release(), as a slow network would.
     bool slow = false;
     void finish_release();

@@ -10,12 +10,16 @@ class phones_at_random : protected chance {
 protected:
     using chance::chance;
 
-    // At one of the calls: hang up, alert, answer, or what only the phones of this test do.
+    // At one of the calls: hang up, alert, answer, or what only the phones of this test do. Until
+    // the next time the network may take no call.
     void any_phone_acts(const pbx_rig& rig, const std::function<void(fake_call&)>& own_act) {
+        rig.phones().full = one_in(15);
+        rig.tones().full = one_in(15);
         std::vector<fake_call_ptr> calls = rig.phones().open_calls();
         if (calls.empty())
             return;
         fake_call& call = *one_of(calls);
+        call.unreachable = one_in(20);
         const bool called = !call.events.empty() && call.events[0].is<sig_event_setup>();
         switch (below(called ? 4 : 2)) {
         case 0:
@@ -30,6 +34,7 @@ protected:
     }
 
     static void all_hang_up(const pbx_rig& rig) {
+        rig.phones().full = rig.tones().full = false;
         for (int round = 0; round < 5; ++round) // the end of one call may begin another
             for (fake_signaling* on : {&rig.phones(), &rig.tones()})
                 for (const fake_call_ptr& each : on->open_calls())

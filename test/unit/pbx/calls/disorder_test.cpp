@@ -1,5 +1,6 @@
-// Phones, applications and administrators do anything at any time, and observers end whatever they
-// are told of. When all have hung up, nothing is left.
+// Phones, applications and administrators do anything at any time, networks fail, and observers end
+// whatever they are told of. Whoever talk with each other hear each other, and when all have hung
+// up nothing is left.
 #include "common/pbx/routing/pbx_transfering.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
@@ -28,6 +29,8 @@ public:
     }
 
     void step() {
+        rig_.phones().full = one_in(15);
+        rig_.tones().full = one_in(15);
         switch (below(12)) {
         case 0:
         case 1:
@@ -47,10 +50,13 @@ public:
             phone_acts();
         }
         serial_queue_run();
+        for (pbx_connector_api* leg : rig_.pbx().legs().all())
+            expect_sound(*leg);
     }
 
     void wind_up() {
         calm_ = true;
+        rig_.phones().full = rig_.tones().full = false;
         for (const char* name : names)
             rig_.put_user(name, "", {});
         rig_.wait(200); // wake-up calls and recalls
@@ -124,6 +130,23 @@ private:
     static bool is_forgotten(const pbx_connector_api& leg) {
         return leg.marks().shown && !leg.released() && !leg.links().far_leg() &&
                !pbx_transfering::of(leg);
+    }
+
+    // Of the peer or, when one of the two has put the other aside, of music.
+    static void expect_sound(pbx_connector_api& leg) {
+        pbx_connector_api* peer = leg.links().peer();
+        const auto talks = [](const pbx_connector_api* each) {
+            return each && each->marks().shown && each->marks().has_media && !each->released() &&
+                   each->is_media_end() && each->state().is(call_state::connected);
+        };
+        if (!talks(&leg) || !talks(peer))
+            return;
+        const pbx_connector_api* heard = leg.media().partner();
+        const bool is_alone = leg.marks().is_away || peer->marks().is_away;
+        EXPECT_TRUE(is_alone ? !heard || heard->marks().plays_tone : heard == peer)
+            << leg.id() << (leg.marks().is_away ? " is away" : "") << " hears "
+            << (heard ? static_cast<int>(heard->id()) : -1) << " not " << peer->id()
+            << (peer->marks().is_away ? ", who is away" : "");
     }
 
     std::string any_number() {
@@ -240,8 +263,9 @@ private:
             return;
         fake_call& call = *one_of(calls);
         call.slow = one_in(4);
+        call.unreachable = one_in(20);
         const bool called = !call.events.empty() && call.events[0].is<sig_event_setup>();
-        switch (below(called ? 15 : 10)) {
+        switch (below(called ? 16 : 10)) {
         case 0:
             return call.hang_up(
                 pick({cause_normal, cause_user_busy, cause_no_answer, cause_no_circuit}));
@@ -271,6 +295,8 @@ private:
             return call.say_facility(any_word_on_completion());
         case 10:
             return call.say(sig_event_alert{.media = app_media(channels_command::select)});
+        case 11:
+            return call.say(sig_event_conn{}); // it refuses the media
         default:
             return call.answer();
         }

@@ -1,6 +1,7 @@
 // Diversions and forks.
 #include "common/pbx/routing/forwarding.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/user_forks.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -89,6 +90,31 @@ TEST(pbx_diversion, rules_decide_where_a_call_ends_up) {
 
     EXPECT_EQ(fate_of_call({cfu, cfnr}, silent, facility_list(fty_event_diversion_override{})),
               "bob");
+}
+
+TEST(pbx_diversion, whom_a_rule_excepts_may_send_others_as_well) {
+    enum class way { transfer, redirection, diversion };
+    for (const way sent : {way::transfer, way::redirection, way::diversion})
+        for (const bool is_secretary : {true, false}) {
+            office rig;
+            const pbx_phone boss = rig.add_phone(
+                "boss", "40", {rule("cfu", "30", "", "<src type='dont'><ep e164='30'/></src>")});
+            const pbx_phone& sender = is_secretary ? rig.carol : rig.bob;
+            const char *name = is_secretary ? "carol" : "bob", *number = is_secretary ? "30" : "20";
+            if (sent == way::diversion) {
+                rig.put_user(name, number, {rule("cfu", "40")});
+                rig.anna.dial(number);
+            } else {
+                const conversation talk = rig.connect(rig.anna, number, sender);
+                if (sent == way::transfer)
+                    talk.called->say_facility(
+                        fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
+                else
+                    redirect(rig.leg_of("anna"), rig.user(name), sig_party::from_text("40"));
+            }
+            EXPECT_EQ(static_cast<bool>(boss.call()), is_secretary) << static_cast<int>(sent);
+            EXPECT_EQ(static_cast<bool>(rig.carol.call()), !is_secretary);
+        }
 }
 
 TEST(pbx_diversion, second_one_keeps_who_was_called_first) {

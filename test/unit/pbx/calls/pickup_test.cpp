@@ -70,6 +70,19 @@ TEST(pbx_pickup, without_a_wish_takes_the_oldest_ringing_call_of_the_group) {
     EXPECT_EQ(first_port_of(rig.carol.call()->setup().media), 4000);
 }
 
+TEST(pbx_pickup, caller_whom_the_picking_phone_declines_rings_where_he_did) {
+    office rig;
+    for (const char* name : {"bob", "carol"})
+        rig.put_user(name, name[0] == 'b' ? "20" : "30", {"<grp name='sales' mode='active'/>"});
+    const auto [anna, bob] = rig.ring(rig.anna, "20", rig.bob);
+    EXPECT_TRUE(picks_up(rig.user("carol"), {}));
+    rig.carol.call()->hang_up(cause_user_busy);
+    const fake_call_ptr again = rig.bob.call();
+    ASSERT_TRUE(again);
+    again->hang_up(cause_user_busy);
+    EXPECT_EQ(anna->cause(), cause_user_busy);
+}
+
 TEST(pbx_park, call_waits_with_music_at_its_position_until_it_is_taken) {
     state_log states;
     office rig;

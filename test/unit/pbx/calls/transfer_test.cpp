@@ -310,8 +310,15 @@ TEST(pbx_transfer, redirection_leaves_the_old_party_only_when_the_new_one_rings)
     serial_queue_run();
     EXPECT_FALSE(bob->is_over());
     EXPECT_TRUE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("30")));
-    const fake_call_ptr carol = rig.carol.call();
+
+    // Who isn't taken there comes back.
+    rig.carol.call()->hang_up(cause_user_busy);
     EXPECT_TRUE(bob->closed());
+    const fake_call_ptr again = rig.bob.call();
+    ASSERT_TRUE(again);
+    again->answer();
+    EXPECT_TRUE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("30")));
+    const fake_call_ptr carol = rig.carol.call();
     carol->answer();
     EXPECT_TRUE(anna->joined_anew_with(*carol));
 }

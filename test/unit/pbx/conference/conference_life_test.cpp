@@ -3,6 +3,8 @@
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/voip/channel_event.h"
 #include "test/unit/pbx/calls/office.h"
 #include "test/unit/protocol/sip/sip_peer.h"
@@ -47,16 +49,17 @@ public:
         serial_queue_run();
     }
 
-    // The object's end alone must end all calls.
+    // The object's end alone must end all its calls.
     void wind_up() {
+        rig_.phones().full = false;
         rig_.delete_entry("conf");
         rig_.wait(1);
-        for (fake_signaling* on : {&rig_.phones(), &rig_.tones()})
-            for (const fake_call_ptr& each : on->open_calls()) {
-                each->finish_release();
-                EXPECT_TRUE(each->is_over()) << each->heard();
-            }
-        serial_queue_run();
+        for (const pbx_connector_api* leg : rig_.pbx().legs().all())
+            EXPECT_TRUE(leg->released() || leg->links().far_leg()) << leg->id();
+        for (int round = 0; round < 5; ++round) // the end of one call may begin another
+            for (fake_signaling* on : {&rig_.phones(), &rig_.tones()})
+                for (const fake_call_ptr& each : on->open_calls())
+                    each->hang_up();
     }
 
 private:
@@ -100,7 +103,8 @@ private:
     }
 
     void dial() {
-        sig_event_setup setup = pbx_phone::setup_to(pick({"512", "513", "513", "599", "5", "51"}));
+        sig_event_setup setup =
+            pbx_phone::setup_to(pick({"512", "513", "513", "599", "5", "51", "20"}));
         setup.sending_complete = !one_in(4);
         one_of(phones_).dial(std::move(setup));
         if (const fake_call_ptr voice = rig_.tones().take_call(); voice && !one_in(8))
@@ -146,7 +150,11 @@ private:
             return;
         fake_call& call = *one_of(calls);
         call.slow = one_in(4);
-        switch (below(5)) {
+        call.unreachable = one_in(20);
+        rig_.phones().full = one_in(20);
+        const std::vector<pbx_connector_api*> legs = rig_.pbx().legs().all();
+        pbx_connector_api &leg = *one_of(legs), &other = *one_of(legs);
+        switch (below(12)) {
         case 0:
             return call.press('1');
         case 1:
@@ -155,6 +163,22 @@ private:
             return call.say(sig_event_channels{
                 .media = app_media(pick({channels_command::proposal, channels_command::select,
                                          channels_command::request}))});
+        case 3:
+            return leg.hold_request();
+        case 4:
+            return leg.retrieve_request();
+        case 5:
+            return void(transfer(leg, other));
+        case 6:
+            return call.say_facility(fty_event_ct_initiate{
+                .rerouting = party_number::from_text(pick({"512", "513", "20"}))});
+        case 7:
+            return void(park(leg, rig_.user("anna")));
+        case 8:
+        case 9:
+            if (!call.events.empty() && call.events[0].is<sig_event_setup>())
+                call.answer();
+            return;
         default:
             call.hang_up();
         }

@@ -123,6 +123,33 @@ TEST(pbx_conference, hears_no_music_and_is_not_transferred_to_another) {
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
+TEST(pbx_conference, begins_anew_with_who_comes_in_the_middle_of_the_dialogue) {
+    conference_office rig;
+    rig.register_phone("mcu");
+    const conversation talk = rig.connect(rig.anna, "20", rig.bob);
+    pbx_connector_api& with_anna = rig.leg_of("bob");
+    const auto dialogue = rig.call(rig.bob, "512");
+    dialogue.report("EOF");
+    dialogue.type("47");
+    const fake_call& voice = *dialogue.voice;
+    const auto is_asked = [&] {
+        serial_queue_run();
+        return dialogue.voice->heard() == "SIG_USER_INFO" && dialogue.prompt() == "input_pin" &&
+               talk.caller->joined_anew_with(voice);
+    };
+    dialogue.voice->heard();
+    EXPECT_TRUE(transfer(with_anna, rig.leg_of("bob")));
+    EXPECT_TRUE(is_asked());
+    rig.leg_of("anna").hold_request();
+    rig.wait(30); // it waits for her
+    EXPECT_TRUE(talk.caller->paused());
+    rig.leg_of("anna").retrieve_request();
+    EXPECT_TRUE(is_asked());
+    dialogue.type("4711");
+    EXPECT_FALSE(talk.caller->joined_anew_with(voice));
+    EXPECT_FALSE(talk.caller->is_over());
+}
+
 TEST(pbx_conference, is_the_party_of_who_is_transferred_there) {
     conference_office rig;
     rig.register_phone("mcu");

@@ -146,8 +146,9 @@ TEST_F(pbx_bool_object, is_set_by_keys_during_the_announcement) {
 TEST_F(pbx_bool_object, hears_no_keys_of_who_talks_to_somebody_else) {
     put_night("", "<ext-announce e164='20'/>");
     const conversation announced = connect(anna, "7", bob);
-    announced.called->say_facility(
-        fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    park(leg_of("bob"), user("carol"));
+    announced.caller->press('1'), announced.caller->press('1');
+    EXPECT_TRUE(pick_up(user("carol"), {}));
     const fake_call_ptr at_carol = carol.call();
     at_carol->answer();
     announced.caller->press('1'), announced.caller->press('1');
@@ -190,6 +191,7 @@ TEST_F(pbx_bool_object, keeps_who_is_sent_there_until_its_announcement_ends) {
         source->answer();
         EXPECT_TRUE(talk.called->closed());
         EXPECT_TRUE(talk.caller->joined_anew_with(*source));
+        EXPECT_EQ(leg_of("anna").parties().remote.cn, "night");
         source->hang_up();
         EXPECT_TRUE(talk.caller->closed());
     }

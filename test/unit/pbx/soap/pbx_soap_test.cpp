@@ -137,6 +137,23 @@ TEST_F(pbx_soap, a_call_that_the_phone_places_keeps_its_handle) {
         EXPECT_EQ(each, handle);
 }
 
+TEST_F(pbx_soap, each_application_gets_the_call_that_it_has_ordered) {
+    const std::string theirs = tag("session", ask("Initialize", "<user>anna</user><appl>door</appl>"
+                                                                "<vx1100/>"));
+    const std::string their_anna = tag("user", ask("UserInitialize", theirs + "<user>anna</user>"));
+    app.call("Poll", theirs);
+    const std::string ours = ask("UserCall", of_anna + "<e164>20</e164>"),
+                      other = ask("UserCall", their_anna + "<e164>20</e164>");
+    const fake_call_ptr first = anna.call(), second = anna.call();
+    second->answer();
+    anna.dial("20");
+    EXPECT_HAS(texts_of(app.call("Poll", theirs), "call"), other + " ");
+    EXPECT_FALSE(str::contains(texts_of(poll(), "call"), ours + " "));
+    first->answer();
+    anna.dial("20");
+    EXPECT_HAS(texts_of(poll(), "call"), ours + " ");
+}
+
 TEST_F(pbx_soap, a_withheld_caller_has_no_name_either) {
     ask("UserCall", of_anna + "<e164>20</e164><srce164>R</srce164>");
     anna.call()->answer();
