@@ -54,8 +54,9 @@ public:
         rig_.phones().full = false;
         rig_.delete_entry("conf");
         rig_.wait(1);
-        for (const pbx_connector_api* leg : rig_.pbx().legs().all())
-            EXPECT_TRUE(leg->released() || leg->links().far_leg()) << leg->id();
+        for (pbx_connector_api* leg : rig_.pbx().legs().all())
+            EXPECT_TRUE(leg->released() || leg->links().far_leg() || leg->media().partner())
+                << leg->id();
         for (int round = 0; round < 5; ++round) // the end of one call may begin another
             for (fake_signaling* on : {&rig_.phones(), &rig_.tones()})
                 for (const fake_call_ptr& each : on->open_calls())
@@ -145,16 +146,23 @@ private:
     }
 
     void anybody_acts() {
-        std::vector<fake_call_ptr> calls = (one_in(5) ? rig_.tones() : rig_.phones()).open_calls();
+        const bool is_phone = !one_in(5);
+        std::vector<fake_call_ptr> calls = (is_phone ? rig_.phones() : rig_.tones()).open_calls();
         if (calls.empty())
             return;
         fake_call& call = *one_of(calls);
         call.slow = one_in(4);
         call.unreachable = one_in(20);
         rig_.phones().full = one_in(20);
-        const std::vector<pbx_connector_api*> legs = rig_.pbx().legs().all();
+        if (!is_phone && one_in(2))
+            return call.hang_up();
+        std::vector<pbx_connector_api*> legs; // that applications know
+        for (const char* name : callers)
+            std::ranges::copy(rig_.user(name).calls().legs(), std::back_inserter(legs));
+        if (legs.empty())
+            return;
         pbx_connector_api &leg = *one_of(legs), &other = *one_of(legs);
-        switch (below(12)) {
+        switch (below(is_phone ? 12 : 6)) {
         case 0:
             return call.press('1');
         case 1:
