@@ -43,7 +43,7 @@ struct leg_marks {
     bool api_disconnect = false;       // an application has asked for its disconnects
     bool no_name = false;              // its party's name is given to nobody
     bool calling_number_given = false; // its own address is not its user's
-    bool is_away = false;              // while holding: by an application or a mobile
+    bool is_away = false;              // it holds by an application or a mobile, and hears nobody
     bool asked_to_hold = false;        // while holding: its peer's endpoint, by FTY_REMOTE_HOLD
     bool plays_tone = false;           // without a partner it lives only while its media are joined
     bool is_conference = false;        // it never hangs up, and all in it would hear music
@@ -123,7 +123,7 @@ public:
     virtual void hold_request();
     virtual void retrieve_request();
 
-    // Has a new peer hear what it is to hear here. False when that is the leg's own sound.
+    // Has a peer that begins to listen hear music or a dialogue. False: it is to hear the leg.
     virtual bool entertain_peer() { return false; }
 
     // ---- For a dependent that has yet to ring

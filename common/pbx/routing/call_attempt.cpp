@@ -268,7 +268,7 @@ bool call_attempt::dependent_failed(const pbx_connector_api& dependent, cause_ie
         if (still_rings(caller()) || !leg())
             return true;
     }
-    // Who has picked it up doesn't take it.
+    // Who has picked the call up doesn't take it.
     if (pbx_user* before = std::exchange(picked_from_, {}); before && call(*before))
         return true;
     if (met_busy_ && !cause.is(cause_user_busy)) // else it keeps its location

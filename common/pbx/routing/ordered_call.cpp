@@ -10,9 +10,12 @@
 namespace tarv_os {
 
 bool ordered_call::is_for(const leg_start& start) const {
-    const auto* told =
+    const auto* transfer =
         start.facilities ? find_facility<fty_event_ct_setup>(*start.facilities) : nullptr;
-    return given_ && !fulfilled_by_ && (!told || told->id == static_cast<uint32_t>(orderer_)) &&
+    const orderer other = orderer_ == orderer::client ? orderer::application : orderer::client;
+    // SIP phones don't repeat the identity.
+    const bool is_others = transfer && transfer->id == static_cast<uint32_t>(other);
+    return given_ && !fulfilled_by_ && !is_others &&
            start.setup->cdpn.digits().starts_with(target_.number.digits());
 }
 

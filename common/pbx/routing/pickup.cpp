@@ -36,7 +36,8 @@ private:
             end();
     }
     bool entertain_peer() override {
-        play_music_on_hold(*links().peer());
+        if (pbx_connector_api* party = links().peer())
+            play_music_on_hold(*party);
         return true;
     }
 };
