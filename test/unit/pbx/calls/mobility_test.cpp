@@ -452,7 +452,11 @@ TEST(pbx_mobility, disorder_leaves_nothing_behind) {
                 while (const fake_call_ptr call = phone.call())
                     unanswered.push_back(call);
             const std::vector<fake_call_ptr> open = rig.phones().open_calls();
-            const unsigned what = random() % 40;
+            for (fake_signaling* on : {&rig.phones(), &rig.tones()})
+                on->full = random() % 20 == 0;
+            if (!open.empty())
+                any(open)->unreachable = random() % 20 == 0;
+            const unsigned what = random() % 42;
             if (what < 6) {
                 (what % 2 ? rig.anna : rig.carol).dial("20");
             } else if (what < 14 && !unanswered.empty()) {
@@ -479,8 +483,13 @@ TEST(pbx_mobility, disorder_leaves_nothing_behind) {
                 rig.delete_entry(step % 8 ? "bob" : "mob");
                 rig.put_object("");
                 rig.put_bob(any(forks));
+            } else if (what > 38) {
+                for (pbx_connector_api* leg : rig.user("bob").calls().legs())
+                    random() % 2 ? leg->hold_request() : leg->retrieve_request();
+                serial_queue_run();
             }
         }
+        rig.phones().full = rig.tones().full = false;
         for (int round = 0; round < 3; ++round) {
             for (const fake_call_ptr& each : rig.phones().open_calls())
                 each->hang_up();
