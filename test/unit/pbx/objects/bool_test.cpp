@@ -145,15 +145,27 @@ TEST_F(pbx_bool_object, is_set_by_keys_during_the_announcement) {
 
 TEST_F(pbx_bool_object, hears_no_keys_of_who_talks_to_somebody_else) {
     put_night("", "<ext-announce e164='20'/>");
-    const conversation announced = connect(anna, "7", bob);
-    park(leg_of("bob"), user("carol"));
-    announced.caller->press('1'), announced.caller->press('1');
-    EXPECT_TRUE(pick_up(user("carol"), {}));
-    const fake_call_ptr at_carol = carol.call();
-    at_carol->answer();
-    announced.caller->press('1'), announced.caller->press('1');
-    EXPECT_EQ(at_carol->digits(), "11");
-    EXPECT_EQ(shown_state(), "00");
+    for (const bool is_parked : {false, true}) {
+        const conversation announced = connect(anna, "7", bob);
+        const auto press_twice = [&] {
+            announced.caller->press('1'), announced.caller->press('1');
+        };
+        if (is_parked) {
+            park(leg_of("bob"), user("carol"));
+            press_twice();
+            EXPECT_TRUE(pick_up(user("carol"), {}));
+        } else {
+            announced.called->say_facility(
+                fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+        }
+        const fake_call_ptr at_carol = carol.call();
+        ASSERT_TRUE(at_carol);
+        at_carol->answer();
+        press_twice();
+        EXPECT_EQ(at_carol->digits(), "11");
+        EXPECT_EQ(shown_state(), "00");
+        at_carol->hang_up();
+    }
 }
 
 TEST_F(pbx_bool_object, hears_no_keys_once_it_has_been_changed) {
