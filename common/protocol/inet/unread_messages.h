@@ -1,21 +1,29 @@
 // What a peer has sent for and not read.
 #pragma once
 
+#include <cstddef>
+
 namespace tarv_os {
 
 // TCP takes messages without end, and says when it has room again. A peer that goes on asking and
 // reads no answer would fill the memory.
 class unread_messages {
 public:
-    void sent() { ++since_room_; }
+    void sent(size_t length = 0) {
+        ++since_room_;
+        bytes_ += length;
+    }
     void has_room() {
         since_room_ = 0;
+        bytes_ = 0;
         tells_room_ = true;
     }
-    bool are_too_many() const { return tells_room_ && since_room_ > 1000; }
+    size_t bytes() const { return tells_room_ ? bytes_ : 0; }
+    bool are_too_many() const { return tells_room_ && (since_room_ > 1000 || bytes_ > 1'000'000); }
 
 private:
     int since_room_ = 0;
+    size_t bytes_ = 0;
     bool tells_room_ = false;
 };
 

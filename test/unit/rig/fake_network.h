@@ -46,6 +46,7 @@ public:
 
     std::string heard; // the events of its user, but for data: "SOCKET_BIND SOCKET_CONNECT "
     text local_cert_name;
+    bool reads = true; // the peer; else what is sent to it piles up
 
 private:
     friend class fake_network;
@@ -239,7 +240,8 @@ inline void fake_socket::on_shutdown(socket_event_shutdown&) {
 
 inline void fake_socket::on_send(socket_event_send& e) {
     network_.sent_.push_back({{remote_addr, remote_port}, local_port, e.data.str(), this});
-    send_bound(socket_event_send_result{});
+    if (reads)
+        send_bound(socket_event_send_result{});
 }
 
 inline void fake_socket::on_sendto(socket_event_sendto& e) {

@@ -5,6 +5,7 @@
 #include "common/lib/list.h"
 #include "common/os/serial_ptr.h"
 #include "common/protocol/inet/socket.h"
+#include "common/protocol/inet/strangers.h"
 #include "common/protocol/inet/unread_messages.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
 #include "common/protocol/sip/transport/sip_stream.h"
@@ -19,7 +20,9 @@ class sip_transaction;
 enum class tsip_direction : uint8_t { incoming, outgoing };
 
 // Ends with its socket, unless it is permanent. The socket's context is the connection's number.
-class tsip_conn : public list_element {
+struct tsip_listed : list_element {};
+
+class tsip_conn : public tsip_listed, public stranger {
 public:
     MEM_CLASS(tsip_conn, "tsip_conn");
 
@@ -45,9 +48,10 @@ public:
     certificate_names peer;                 // until it is connected: the host
     uint32_t last_activity = 0;             // uptime; 0 is never idle
     sip_transport_error error = sip_no_transport_error;
-    int silent_rounds = 0;   // of supervision, since something came
-    bool has_spoken = false; // a whole message has come
+    bool has_spoken = false;   // a whole message has come
+    int unfinished_rounds = 0; // of supervision, that the next one has taken
     unread_messages unread;
+    bool aborted = false;
 
 private:
     friend class tsip_conn_table;
@@ -76,7 +80,7 @@ private:
     tsip_conn& append(std::unique_ptr<tsip_conn> connection);
     std::unique_ptr<tsip_conn> take_out(tsip_conn& connection);
 
-    std::array<owning_list<tsip_conn>, 2> lists_; // by direction
+    std::array<owning_list<tsip_conn, tsip_listed>, 2> lists_; // by direction
     std::unordered_map<uint64_t, tsip_conn*> by_number_;
     std::map<remote_key, tsip_conn*> by_remote_;
     uint64_t last_place_ = 0;

@@ -74,7 +74,9 @@ void tsip_connections::accept(const socket_event_listen_result& offer,
                     socket_event_accept{.socket = taker, .local_cert_name = tls_name()});
     connection.state = conn_state::accepted;
     if (!taker)
-        table_.erase(connection);
+        return table_.erase(connection);
+    strangers_.add(connection);
+    end_surplus();
 }
 
 // Without a socket the connection stays closed, and the timer sees to it.
@@ -140,14 +142,16 @@ void tsip_connections::ask_for_data(tsip_conn& connection) {
 }
 
 void tsip_connections::on_recv_result(socket_event_recv_result& e, tsip_conn& connection) {
-    if (connection.unread.are_too_many())
-        return abort(connection);
+    if (connection.aborted)
+        return;
     if (e.data) {
         transport_.note("sip_transport::serial_event(SOCKET_RECV_RESULT) %u bytes ...",
                         e.data.length());
         recv_stream(connection, std::move(e.data));
-        connection.silent_rounds = 0;
         connection.last_activity = kernel::get_uptime();
+        note_held(connection);
+        if (connection.aborted)
+            return;
     }
     if (e.result == socket_event_recv_result::closed)
         shut_down(connection);
@@ -164,10 +168,13 @@ void tsip_connections::recv_stream(tsip_conn& connection, packet data) {
                               .cert_name = connection.peer.common_name};
     connection.received.put(std::move(data));
     while (auto piece = connection.received.next(transport_.note)) {
-        connection.has_spoken = true;
-        if (piece->message)
+        connection.unfinished_rounds = 0;
+        if (piece->message) {
+            connection.has_spoken = true;
+            if (connection.stranger::in_list())
+                strangers_.add(connection);
             transport_.recv_sip_msg(std::move(piece->message), arrival);
-        else if (packet answer = sip_too_large_answer(piece->too_large))
+        } else if (packet answer = sip_too_large_answer(piece->too_large))
             write(connection, std::move(answer));
     }
 }
@@ -175,12 +182,19 @@ void tsip_connections::recv_stream(tsip_conn& connection, packet data) {
 // ---- Sending
 
 void tsip_connections::write(tsip_conn& connection, packet data) {
-    connection.unread.sent();
+    if (connection.aborted)
+        return;
+    connection.unread.sent(static_cast<size_t>(data.length()));
     transport_.send(*connection.stream_socket, socket_event_send{std::move(data)});
+    if (connection.unread.are_too_many())
+        abort(connection);
+    else
+        note_held(connection);
 }
 
 void tsip_connections::on_send_result(socket_event_send_result&, tsip_conn& connection) {
     connection.unread.has_room();
+    note_held(connection);
 }
 
 bool tsip_connections::is_up(tsip_conn_ref ref) const {
@@ -293,8 +307,25 @@ void tsip_connections::shut_down(tsip_conn& connection) {
 
 // Who reads nothing or says nothing may not answer the end, either.
 void tsip_connections::abort(tsip_conn& connection) {
-    if (std::exchange(connection.state, conn_state::shutting_down) != conn_state::shutting_down)
+    strangers_.remove(connection);
+    connection.state = conn_state::shutting_down;
+    if (!std::exchange(connection.aborted, true))
         transport_.send(*connection.stream_socket, socket_event_shutdown{.abort = true});
+}
+
+void tsip_connections::trust(tsip_conn_ref ref) {
+    if (tsip_conn* connection = table_.find(ref))
+        strangers_.remove(*connection);
+}
+
+void tsip_connections::note_held(tsip_conn& connection) {
+    connection.hold(connection.received.buffered() + connection.unread.bytes());
+    end_surplus();
+}
+
+void tsip_connections::end_surplus() {
+    if (stranger* one = strangers_.surplus())
+        abort(static_cast<tsip_conn&>(*one));
 }
 
 // Afterwards every connection that is left waits for its socket to end.
@@ -365,13 +396,20 @@ void tsip_connections::supervise() {
             on_closed(*connection); // given up while it was closed
         }
     }
-    // Who has said nothing, or only the beginning of a message, would keep its room for ever.
+    if (self.get())
+        end_unfinished();
+}
+
+// Who says nothing, or goes on with a message for ever, would keep its room. Whoever has said a
+// whole one may be silent for as long as he likes: he can't be reached in another way.
+void tsip_connections::end_unfinished() {
     constexpr int patience = 6; // half a minute
     for (const tsip_conn_ref ref : table_.all(tsip_direction::incoming)) {
-        tsip_conn* connection = self.get() ? table_.find(ref) : nullptr;
-        if (connection && connection->stream_socket && ++connection->silent_rounds > patience &&
-            (!connection->has_spoken || connection->received.buffered()))
-            abort(*connection);
+        tsip_conn& connection = *table_.find(ref);
+        const bool waits = !connection.has_spoken || connection.received.buffered();
+        connection.unfinished_rounds = waits ? connection.unfinished_rounds + 1 : 0;
+        if (connection.unfinished_rounds > patience && connection.stream_socket)
+            abort(connection);
     }
 }
 

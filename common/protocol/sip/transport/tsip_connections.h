@@ -36,6 +36,7 @@ public:
 
     // ---- Their end
 
+    void trust(tsip_conn_ref ref);      // its peer has shown who he is
     void close(tsip_conn_ref outgoing); // nothing for another one
     void keep(tsip_conn_ref outgoing);  // it is opened again whenever it is lost
     void give_up_all();
@@ -54,6 +55,9 @@ private:
     void begin_traffic(tsip_conn& connection);
     void ask_for_data(tsip_conn& connection);
     void write(tsip_conn& connection, packet data);
+    void note_held(tsip_conn& connection);
+    void end_surplus();
+    void end_unfinished();
     void abort(tsip_conn& connection);
     void recv_stream(tsip_conn& connection, packet data);
     bool certificate_bears(std::string_view host, const certificate_names& names) const;
@@ -69,6 +73,7 @@ private:
     sip_transport& transport_;
     sip_stack& stack_;
     const sip_transport_config& config_;
+    strangers strangers_;
     tsip_conn_table table_;
     p_timer timer_;
     bool ending_ = false;

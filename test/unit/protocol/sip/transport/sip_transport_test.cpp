@@ -228,6 +228,57 @@ TEST(sip_connection, is_closed_when_idle_if_it_is_an_own_one) {
     EXPECT_TRUE(accepted);
 }
 
+// Anybody can open one, and would fill the memory.
+TEST(sip_connection, of_a_stranger_gets_little_time_and_little_room) {
+    const std::string start = "OPTIONS sip:b@h SIP/2.0\r\nContent-Length: 180000\r\n\r\n";
+    const struct {
+        std::string first, every_five_seconds;
+        bool stays;
+    } cases[] = {
+        {"", "", false},
+        {start, "", false},
+        {start, "x", false},
+        {options_request, "", true},
+        {options_request, options_request, true},
+    };
+    for (const auto& c : cases) {
+        sip_wire wire(sip_protocol::tcp);
+        const auto accepted = wire.net.connect({far_end.addr, 1234});
+        accepted->receive(c.first);
+        for (int round = 0; round < 7; ++round) {
+            ASSERT_TRUE(accepted);
+            wire.pass(5 * ticks_per_second);
+            if (accepted)
+                accepted->receive(c.every_five_seconds);
+        }
+        EXPECT_EQ(!!accepted, c.stays) << &c - cases;
+    }
+
+    sip_wire wire(sip_protocol::tcp);
+    const auto silent = wire.net.connect({far_end.addr, 1});
+    std::vector<serial_ptr<fake_socket>> greedy;
+    for (uint16_t port = 2; port < 52; ++port) {
+        greedy.push_back(wire.net.connect({far_end.addr, port}));
+        greedy.back()->receive(start + std::string(170'000, 'x'));
+    }
+    EXPECT_TRUE(silent);
+    EXPECT_EQ(std::ranges::count_if(greedy, [](auto& each) { return each; }), 47);
+    EXPECT_FALSE(greedy.front());
+}
+
+TEST(sip_connection, whose_peer_reads_no_answers_ends) {
+    sip_wire wire(sip_protocol::tcp);
+    wire.settings.answer_all_options = true;
+    const auto accepted = wire.net.connect({far_end.addr, 1234});
+    accepted->receive(options_request);
+    accepted->reads = false;
+    for (int i = 0; i < 1000; ++i)
+        accepted->receive(options_request);
+    ASSERT_TRUE(accepted);
+    accepted->receive(options_request);
+    EXPECT_FALSE(accepted);
+}
+
 TEST(sip_connection, stays_while_a_phone_rings) {
     sip_wire wire(sip_protocol::tcp);
     asker user(wire);
