@@ -4,6 +4,8 @@
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_transport.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 // What tells transactions apart.
@@ -114,12 +116,22 @@ void sip_transaction_table::forget(sip_transaction_user& user,
                 transaction.lose_owner();
 }
 
+// Whether a repeat would only be answered alike, so that nothing is lost with it.
+static bool is_answered_alike(const sip_transaction& request) {
+    constexpr std::array<unsigned, 7> refusals = {400, 401, 403, 404, 405, 407, 481};
+    if (!request.is_final() || !request.response())
+        return false;
+    const unsigned code = request.response()->response_code();
+    return request.method() == sip_method::options || std::ranges::count(refusals, code) ||
+           (code >= 300 && &request.user() == &sip_default_user);
+}
+
 void sip_transaction_table::forget_refused(size_t limit) {
     for (auto next = servers_.begin();
          next != servers_.end() && SIPMessage::allocations().alloc_size > limit;) {
         sip_transaction& refused = *next;
         ++next;
-        if (refused.is_final() && &refused.user() == &sip_default_user)
+        if (is_answered_alike(refused))
             refused.end_in(*this);
     }
 }

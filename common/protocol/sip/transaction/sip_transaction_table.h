@@ -28,8 +28,8 @@ public:
     // owner could bring to an end, such as requests without final response, end silently.
     void forget_user(sip_transaction_user& user);
 
-    // While messages hold more memory, refused requests whose owner has gone are kept no longer for
-    // their repeats. Anybody can send them.
+    // While messages hold more memory, requests that anybody can send are kept no longer for their
+    // repeats: the oldest go first.
     void forget_refused(size_t limit);
 
     void clear(); // all end silently

@@ -28,8 +28,8 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
         return;
     note("sip_transport::recv_sip_msg() %u bytes received from %#a:%u -> %#a:%u", data.length(),
          addr, port, arrival.local.addr, arrival.local.port);
-    if (check_overload())
-        return;
+    if (check_overload() && !reliable())
+        return; // who gets no answer repeats it
 
     auto message = std::make_unique<SIPMessage>(
         data.length(), sip_message_options{.trace = stack_.traces.message});
@@ -90,6 +90,13 @@ static bool agrees_with_first_line(const sip_new_request& request) {
     return SIP_Request_Method(request.message).method == request.method;
 }
 
+// What TCP has delivered never comes again. So only new calls are refused: they take room for
+// longest, while a BYE, an answer or an ACK makes some.
+bool sip_transport::is_too_much(const sip_new_request& request) const {
+    return stack_.overloaded && request.method == sip_method::invite &&
+           sip_get_tag(request.message.header(sip_header::to)).empty();
+}
+
 // Where the sender says it is. A host name stands for the source when the ports agree.
 static sip_socket_addr sent_by(const SIPMessage& request, const sip_socket_addr& source) {
     const SIP_Via via(request);
@@ -132,7 +139,7 @@ void sip_transport::recv_new_request(std::unique_ptr<SIPMessage> message,
                                   .behind_nat = behind_nat,
                                   .multicast = arrival.multicast(),
                                   .cert_name = arrival.cert_name};
-    if (method == sip_method::none || !agrees_with_first_line(request))
+    if (method == sip_method::none || !agrees_with_first_line(request) || is_too_much(request))
         return answer_stray_request(request, arrival.connection);
     if (behind_nat)
         note("sip_transport::recv_sip_msg() Probably a client behind NAT: %#a:%u <-> %#a:%u",
@@ -157,6 +164,8 @@ void sip_transport::answer_stray_request(const sip_new_request& request, tsip_co
         answer(405);
     else if (!agrees_with_first_line(request))
         answer(400);
+    else if (is_too_much(request))
+        answer(503);
     else if (request.method != sip_method::options)
         answer(481);
     else if (stack_.transport_settings().answer_all_options)

@@ -150,6 +150,7 @@ private:
 
     // Received messages
     bool check_overload();
+    bool is_too_much(const sip_new_request& request) const;
     void recv_stray_response(const SIPMessage& response, const sip_arrival& arrival);
     void recv_new_request(std::unique_ptr<SIPMessage> message, const sip_arrival& arrival);
     void answer_stray_request(const sip_new_request& request, tsip_conn_ref connection);

@@ -225,6 +225,34 @@ TEST(sip_dispatch, drops_everything_during_an_overload_with_one_alarm) {
     EXPECT_EQ(wire.told, "clear 70003 SIP0 ");
 }
 
+// What TCP has delivered never comes again: a call would stay up for ever.
+TEST(sip_dispatch, during_an_overload_refuses_only_new_calls_over_tcp) {
+    sip_wire wire(sip_protocol::tcp);
+    callee user(wire);
+    wire.receive(message_with({.method = "INVITE"}));
+    wire.overload_limit = 0;
+    wire.receive(message_with({.method = "INVITE", .call_id = "other"}));
+    wire.receive(message_with({.to = "<sip:b@h>;tag=2"}));
+    EXPECT_EQ(wire.sent_lines(), "SIP/2.0 180 Ringing > 10.0.0.9:5060\n"
+                                 "SIP/2.0 503 Service Unavailable > 10.0.0.9:5060\n"
+                                 "SIP/2.0 200 OK > 10.0.0.9:5060\n");
+}
+
+TEST(sip_dispatch, requests_that_would_be_refused_again_make_room) {
+    const std::string filler = "X: " + std::string(5000, 'x') + "\r\n";
+    for (const unsigned refusal : {407, 486}) {
+        sip_wire wire;
+        callee user(wire);
+        wire.overload_limit = 100'000;
+        for (int i = 0; i < 50; ++i) {
+            wire.receive(
+                message_with({.method = "INVITE", .call_id = std::to_string(i), .more = filler}));
+            user.ringing->xmit_reject(refusal);
+        }
+        EXPECT_EQ(user.requests == 50, refusal == 407); // a busy phone would ring once more
+    }
+}
+
 TEST(sip_dispatch, hostile_input_leaves_nothing_behind_and_service_goes_on) {
     const std::string filler(7000, 'x');
     const std::string big = message_with({.more = "X: " + filler + "\r\n"});
