@@ -40,6 +40,7 @@ public:
     bool turn_to_next_proxy();
     bool turn_to_fallback();
     bool take_redirect(); // three are followed
+    bool is_redirected() const { return redirects_; }
 
     // The host that a redirect names is looked up before the next INVITE. False: nobody can.
     bool await_redirect(const sip_target_uri& target);

@@ -17,15 +17,28 @@ sip_option_tag_set sip_supported_by(const sip_signaling& sig_app) {
     return tags;
 }
 
-// Who calls a phone past its server must not get its password signed: he could try words on that,
-// or hand it to the server as his own.
-static bool is_from_stranger(const sip_call& call) {
-    return !call.outgoing && call.sig_app.has(sip_option::direct_sig) &&
-           !sip_is_at_server(call.sig_app, call.client()->remote().addr);
+// Whether the name, under which its address was found, is that of a host of the provider.
+static bool is_host_in(std::string_view name, std::string_view domain) {
+    return !domain.empty() && name.size() >= domain.size() &&
+           str::equal_nocase(name.substr(name.size() - domain.size()), domain) &&
+           (name.size() == domain.size() || name[name.size() - domain.size() - 1] == '.');
+}
+
+// Who calls a phone past its server, or has the server redirect its call to him, must not get its
+// password signed: he could try words on that, or hand it to the server as his own.
+static bool is_with_stranger(const sip_call& call) {
+    const sip_signaling& sig_app = call.sig_app;
+    const ip_addr& peer = call.client()->remote().addr;
+    const bool past_server = call.outgoing
+                                 ? sig_app.config.registers() && call.route.is_redirected() &&
+                                       !sip_is_server(sig_app, peer)
+                                 : sip_is_past_server(sig_app, peer);
+    return past_server &&
+           !is_host_in(call.client()->destination().name, sig_app.registrations.domain());
 }
 
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response) {
-    if (is_from_stranger(call))
+    if (is_with_stranger(call))
         return false;
     calc_auth_data(call.provider, response, call.dialog.target(), call.sig_app.config.account,
                    call.auth);

@@ -6,9 +6,11 @@
 
 namespace tarv_os {
 
-// Whether an address of the proxy or of its first alternative passes the test.
+// Whether the address of the server, or one of the proxy or its first alternative, passes the test.
 template <class Test>
-static bool any_proxy_address(const sip_signaling& sig_app, Test passes) {
+static bool any_server_address(const sip_signaling& sig_app, Test passes) {
+    if (passes(sig_app.addresses.server().addr))
+        return true;
     for (const sip_host& host : std::span(sig_app.hosts.proxies()).first(2))
         for (const sip_socket_addr& proxy : host.addrs())
             if (passes(proxy.addr))
@@ -16,24 +18,32 @@ static bool any_proxy_address(const sip_signaling& sig_app, Test passes) {
     return false;
 }
 
-bool sip_is_at_server(const sip_signaling& sig_app, const ip_addr& peer) {
-    return peer == sig_app.addresses.server().addr ||
-           any_proxy_address(sig_app, [&](const ip_addr& addr) { return addr == peer; });
+static bool is_near_server(const sip_signaling& sig_app, const ip_addr& peer) {
+    return any_server_address(sig_app, [&](const ip_addr& addr) {
+        return ip_addr_match_mask(peer, addr, sig_app.config.mask);
+    });
+}
+
+bool sip_is_server(const sip_signaling& sig_app, const ip_addr& peer) {
+    if (sig_app.config.voip_type == sip_voip_type::gateway && !ip_addr_is_any(sig_app.config.mask))
+        return is_near_server(sig_app, peer);
+    return any_server_address(sig_app, [&](const ip_addr& addr) { return addr == peer; }) ||
+           (sig_app.config.registers() && sig_app.provider.is_local_addr(peer) &&
+            sig_app.provider.is_local_addr(sig_app.addresses.server().addr));
+}
+
+bool sip_is_past_server(const sip_signaling& sig_app, const ip_addr& peer) {
+    return sig_app.config.registers() && sig_app.has(sip_option::direct_sig) &&
+           !sip_is_server(sig_app, peer);
 }
 
 bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
-    const auto is_near_sender = [&](const ip_addr& addr) {
-        return ip_addr_match_mask(sender, addr, sig_app.config.mask);
-    };
     switch (sig_app.config.voip_type) {
     case sip_voip_type::gateway:
-        return sig_app.config.federation || is_near_sender(sig_app.addresses.server().addr) ||
-               any_proxy_address(sig_app, is_near_sender);
+        return sig_app.config.federation || is_near_server(sig_app, sender);
     case sip_voip_type::reg_endpoint:
     case sip_voip_type::reg_gateway:
-        return sig_app.has(sip_option::direct_sig) || sip_is_at_server(sig_app, sender) ||
-               (sig_app.provider.is_local_addr(sender) &&
-                sig_app.provider.is_local_addr(sig_app.addresses.server().addr));
+        return sig_app.has(sip_option::direct_sig) || sip_is_server(sig_app, sender);
     case sip_voip_type::enum_gateway:
         return true;
     case sip_voip_type::registrar:

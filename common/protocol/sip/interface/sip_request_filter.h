@@ -7,9 +7,15 @@
 
 namespace tarv_os {
 
-bool sip_is_at_server(const sip_signaling& sig_app, const ip_addr& peer);
+// Whether that is an address of the server or proxy for which the interface is configured, or one
+// of the peers of a gateway. A gateway that is open to all has only the one that it calls.
+bool sip_is_server(const sip_signaling& sig_app, const ip_addr& peer);
 
-// Whether a request from there may come from the interface's server.
+// A phone may take calls that come past its server, from anybody. He gets nothing but the call: no
+// signature of the password, and no other obedience.
+bool sip_is_past_server(const sip_signaling& sig_app, const ip_addr& peer);
+
+// Whether the interface takes requests from there: from its server, and some from anybody.
 bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender);
 
 // Whether a request that opens something new is for that interface.

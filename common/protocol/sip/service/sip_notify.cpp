@@ -3,6 +3,7 @@
 #include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/service/sip_waiting_messages.h"
@@ -60,6 +61,8 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
     if (!call)
         return false;
     if (package == talk || package == conference) {
+        if (sip_is_past_server(*client.sig_app, client.remote().addr))
+            return false; // a caller would hear the room
         call->give_facility(fty_event_tarvelonics_remote_control{
             .control = package == talk ? remote_control::connect : remote_control::three_party_on});
         return true;
@@ -75,15 +78,15 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
     note_function("recv_notify");
     if (admission.require_interface(tas, request, "recv_notify")) {
         const std::string_view event_text = request.header(sip_header::event);
-        if (str::after_prefix(event_text, "server-mode-") && sig_app->registrations.up()) {
+        if (str::after_prefix(event_text, "server-mode-") && sig_app->registrations.up() &&
+            !sip_is_past_server(*sig_app, tas.source_addr())) {
             sig_app->send_bound(ras_event_registration_update{.info = event_text});
             tas.xmit_response(200);
             return linger();
         }
-        // All others that have an effect name a call.
-        if (SIP_Event(request).package == sip_event_package::message_summary &&
+        if (SIP_Event(request).package != sip_event_package::keep_alive &&
             !admission.require_address_or_credentials(tas, request))
-            return;
+            return unregister_if_unused();
         if (take_notification(*this, request))
             tas.xmit_response(200);
         else

@@ -2,6 +2,7 @@
 #include "common/protocol/sip/body/sip_remotecc.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -86,6 +87,8 @@ void sip_client::recv_cisco_remotecc(sip_tas& tas, SIPMessage& request) {
     note_function("recv_cisco_remotecc");
     if (!admission.find_interface(tas, request)) {
         note("sip_client::recv_cisco_remotecc(%s.%u) No sig_app assigned.", name(), level());
+        tas.xmit_reject(403);
+    } else if (sip_is_past_server(*sig_app, tas.source_addr())) {
         tas.xmit_reject(403);
     } else if (admission.require_credentials(tas, request)) {
         take_remote_control(*this, request);

@@ -1,6 +1,7 @@
 // What an INVITE is for: a new call, more digits for one, or the place of another (RFC 3891).
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/dialog/sip_identity.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_incoming.h"
 
@@ -20,6 +21,7 @@ private:
     void invite_for_new_call(event extra_facility = {});
     void invite_for_existing_call(sip_call& call);
     void invite_with_replaces();
+    bool may_replace(const sip_call& call) const;
 
     void give_up_own_reinvite(sip_call& call);
     void refuse_for_now(sip_call& call);
@@ -126,11 +128,19 @@ void received_invite::overlap(sip_call& call) {
 
 // ---- With Replaces
 
+// Whoever calls a phone past its server may not take over what it talks by way of that.
+bool received_invite::may_replace(const sip_call& call) const {
+    return !sip_is_past_server(call.sig_app, tas_.source_addr()) || !call.client() ||
+           sip_is_past_server(call.sig_app, call.client()->remote().addr);
+}
+
 void received_invite::invite_with_replaces() {
     const SIP_Replaces replaces(invite_);
     sip_call* call = sip_find_replaced_call(client_.port(), replaces);
     if (!call)
         return pick_up(replaces);
+    if (!may_replace(*call))
+        return reject(481);
 
     const sip_call_state state = call->state();
     if (state == sip_call_state::waiting || state == sip_call_state::alerting)

@@ -2,6 +2,7 @@
 #include "common/os/kernel.h"
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/dialog/sip_identity.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_incoming.h"
 
@@ -199,7 +200,8 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     sip_init_identity(call);
     if (call.parties.calling().name)
         facilities.emplace_back(caller.name_facility(sip_name_kind::calling));
-    if (event answer = automatic_answer_of(invite))
+    if (event answer = automatic_answer_of(invite);
+        answer && !sip_is_past_server(call.sig_app, tas.source_addr()))
         facilities.push_back(std::move(answer));
 
     sig_event_setup setup = setup_for(call, tas);

@@ -125,6 +125,54 @@ TEST(sip_incoming, the_setup_has_what_else_the_invite_says) {
     EXPECT_EQ(rig.listener.last<fty_event_tarvelonics_remote_control>().control, 3);
 }
 
+// A phone that takes calls from anybody. He could listen to the room, take over its calls, or try
+// words on a signature of its password.
+TEST(sip_incoming, who_calls_a_phone_past_its_server_gets_nothing_but_the_call) {
+    const auto challenge = [](const char* realm) {
+        return lib_string("Proxy-Authenticate: Digest realm=\"%s\", nonce=\"chosen\"\r\n", realm);
+    };
+    for (const bool past_server : {false, true}) {
+        SCOPED_TRACE(past_server);
+        sip_rig rig;
+        const std::string contact =
+            rig.add_registered({.port = 5060,
+                                .voip_type = as_endpoint,
+                                .gk_id = "pbx.example",
+                                .alias = sip_aliases_of_user("anna"),
+                                .key = rig.provider().protect_password("secret"),
+                                .options = option_bits(sip_option::direct_sig)});
+        rig.peer.target = contact.substr(1, contact.find('>') - 1);
+        rig.connect_incoming();
+        const std::string replaces =
+            lib_string("Replaces: c1;to-tag=%s;from-tag=p\r\n", sip_get_tag(rig.peer.other));
+
+        rig.peer.call_id = "c2";
+        rig.peer.other = "<sip:anna@10.0.0.1>";
+        if (past_server) {
+            rig.peer.addr.addr = ip_addr::v4(10, 0, 0, 66);
+            rig.peer.own = "<sip:x@10.0.0.66>;tag=p";
+            rig.peer.contact = "<sip:x@10.0.0.66>";
+        }
+        if (past_server) {
+            rig.request("INVITE", {replaces, sdp_of_peer()});
+            EXPECT_EQ(rig.sent() + rig.listener.heard(), "481");
+            rig.request("ACK");
+            rig.peer.call_id = "c3";
+        }
+        rig.request("INVITE", {"Answer-Mode: Auto\r\n", sdp_of_peer()});
+        EXPECT_EQ(rig.listener.heard(),
+                  past_server ? "SIG_SETUP" : "SIG_SETUP(FTY_TARVELONICS_REMOTE_CONTROL)");
+        app_call& call = rig.accept();
+        rig.request("NOTIFY", {"Event: talk\r\n"});
+        EXPECT_EQ(rig.sent(), past_server ? "481" : "200");
+        call.tell(sig_event_conn{.media = app_media(channels_command::select)});
+        rig.request("ACK");
+        call.tell(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        rig.respond("BYE", 407, {challenge("pbx.example")});
+        EXPECT_EQ(rig.last("BYE").header("Proxy-Authorization").empty(), past_server);
+    }
+}
+
 TEST(sip_incoming, diversions_become_a_facility) {
     const struct {
         const char *options, *headers, *leg;

@@ -181,6 +181,38 @@ TEST(sip_outgoing, redirects_are_followed) {
     }
 }
 
+// The called party may have named any host.
+TEST(sip_outgoing, a_password_is_signed_only_for_the_server_and_its_domain) {
+    const std::pair<const char*, bool> cases[] = {
+        {"", true},
+        {"<sip:100@10.0.0.10>", false},
+        {"<sip:100@node.pbx.example>", true},
+        {"<sip:100@notpbx.example>", false},
+        {"<sip:100@node.pbx.example;maddr=10.0.0.10>", false},
+    };
+    for (const auto& [redirected_to, is_signed] : cases) {
+        SCOPED_TRACE(redirected_to);
+        sip_rig rig;
+        rig.add_registered({.port = 5060,
+                            .voip_type = as_endpoint,
+                            .gk_id = "pbx.example",
+                            .alias = sip_aliases_of_user("anna"),
+                            .key = rig.provider().protect_password("secret")});
+        rig.dial();
+        if (*redirected_to) {
+            rig.peer.contact = redirected_to;
+            rig.respond("INVITE", 302);
+            if (!rig.dns.asked().empty()) {
+                rig.dns.answer(dns_result::nxdomain); // there is no record for its SIP servers
+                rig.dns.answer(dns_a{second_address});
+            }
+        }
+        rig.respond("INVITE", 407,
+                    {"Proxy-Authenticate: Digest realm=\"pbx.example\", nonce=\"chosen\"\r\n"});
+        EXPECT_EQ(!rig.last("INVITE").header("Proxy-Authorization").empty(), is_signed);
+    }
+}
+
 TEST(sip_outgoing, a_redirect_to_a_name_waits_for_its_address) {
     enum class ended_by : uint8_t { nobody, caller, module };
     const struct {
