@@ -120,6 +120,7 @@ public:
     // ---- The session: call/sip_call_session.cpp
 
     sip_tac& send_update(const text& sdp = {}); // its response is for the caller
+    void doubt_session();                       // asks soon whether the peer still has it
     void lose_session(); // it wasn't refreshed: the call layer gets SIG_DISC, the BYE tells why
     void replace();      // by a new dialog with the same peer
     void give_security_info(); // SIG_SECURITY_INFO

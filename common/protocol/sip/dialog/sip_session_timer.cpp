@@ -57,6 +57,12 @@ bool sip_session_timer::read_refusal(const SIPMessage& response) {
     return true;
 }
 
+void sip_session_timer::expire_soon() {
+    constexpr uint32_t ticks = 4 * ticks_per_second; // time for the proof
+    if (!std::exchange(doubted_, true))
+        timer_.start(ticks);
+}
+
 void sip_session_timer::restart() {
     if (interval_)
         start();
@@ -64,6 +70,7 @@ void sip_session_timer::restart() {
 
 void sip_session_timer::start() {
     constexpr uint32_t grace_ticks = 2 * ticks_per_second;
+    doubted_ = false;
     if (!interval_)
         return timer_.stop();
     const uint32_t ticks = interval_ * ticks_per_second;

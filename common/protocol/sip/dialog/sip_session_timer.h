@@ -4,6 +4,8 @@
 #include "common/os/timer.h"
 #include "common/protocol/sip/sip_forward.h"
 
+#include <utility>
+
 namespace tarv_os {
 
 // How long the session lives unless one side refreshes it, and which side does. It expires
@@ -23,6 +25,10 @@ public:
     void read_modification(const SIPMessage& request);    // and starts again, while it runs
     bool read_refusal(const SIPMessage& response);        // false: it names no longer interval
 
+    // Somebody says that it has ended, but can't prove it. That is no reason to let it expire.
+    void expire_soon();
+    bool take_doubt() { return std::exchange(doubted_, false); }
+
     void restart(); // the session begins, or has been refreshed; nothing without an interval
     void stop() { timer_.stop(); }
 
@@ -32,6 +38,7 @@ private:
     sys_timer timer_;
     uint32_t interval_;
     bool refreshes_here_ = false;
+    bool doubted_ = false;
 };
 
 } // namespace tarv_os

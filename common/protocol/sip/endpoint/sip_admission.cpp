@@ -12,9 +12,11 @@ namespace tarv_os {
 
 // A 401 or 407 carries the endpoint's challenge.
 static void turn_away(const sip_client& client, sip_server_transaction& tas, unsigned code,
-                      bool stale = false) {
-    const sip_own_challenge challenge{
-        .realm = client.domain, .nonce = client.provider.nonce(), .stale = stale};
+                      const sip_digest_check& shown = {}) {
+    const sip_own_challenge challenge{.realm = client.domain,
+                                      .nonce =
+                                          sip_next_nonce(client.provider, shown, tas.source_addr()),
+                                      .stale = shown.is_stale()};
     if (tas.kind() == sip_transaction::kind_id::tas_invite)
         static_cast<sip_tas_invite&>(tas).xmit_reject(code, {.challenge = challenge});
     else
@@ -25,8 +27,14 @@ bool sip_admission::admit(sip_server_transaction& tas, SIPMessage& request, cons
     if (require_interface(tas, request, handler)) {
         if (!validate_calling_domain(tas, request))
             return false; // it may be waiting for DNS
-        if (require_credentials(tas, request))
+        const bool in_call = client_.calls.find(request);
+        if (in_call && client_.registration.password().empty()
+                ? require_address_or_credentials(tas, request)
+                : require_credentials(tas, request)) {
+            if (tas.method() == sip_method::invite)
+                heard_at(tas.source_addr());
             return true;
+        }
     }
     client_.unregister_if_unused();
     return false;
@@ -105,19 +113,38 @@ bool sip_admission::require_credentials(sip_server_transaction& tas, SIPMessage&
     const sip_digest_check shown = check_auth(request, tas.source_addr());
     if (shown.lets_act())
         return true;
-    turn_away(client_, tas, tas.method() == sip_method::invite ? 407 : 401, shown.is_stale());
+    turn_away(client_, tas, tas.method() == sip_method::invite ? 407 : 401, shown);
     return false;
 }
 
 bool sip_admission::require_address_or_credentials(sip_server_transaction& tas,
                                                    SIPMessage& request) {
-    return tas.source_addr() == client_.remote().addr ||
-           tas.source_addr() == client_.registration.source().addr ||
-           require_credentials(tas, request);
+    if (is_at_peer(tas.source_addr()))
+        return true;
+    if (client_.registered() || !client_.registration.password().empty())
+        return require_credentials(tas, request);
+    turn_away(client_, tas, 403); // there is nothing that he could sign
+    return false;
 }
 
-// Else a call that was overheard would lead to any number (RFC 2617, 3.2.2.5). Proxies may change
-// the rest of the URI, and during a call phones go on signing the first one.
+static bool is_reached_at(const sip_client& client, const ip_addr& addr) {
+    return addr == client.remote().addr || addr == client.registration.source().addr;
+}
+
+// A phone that moves during a call registers anew, and a call may go by way of several proxies.
+bool sip_admission::is_at_peer(const ip_addr& source) const {
+    if (is_reached_at(client_, source) || source == heard_at_ ||
+        ip_addr_is_any(client_.remote().addr))
+        return true;
+    if (!client_.registered())
+        return client_.sig_app && sip_is_server(*client_.sig_app, source);
+    return std::ranges::any_of(
+        client_.port().endpoints.bindings_of(client_.aor),
+        [&](const sip_client* binding) { return is_reached_at(*binding, source); });
+}
+
+// Else a call that was overheard would lead to any number (RFC 2617, 3.2.2.5). During a call phones
+// go on signing the first one.
 static bool signs_target(const sip_client& client, std::string_view signed_uri,
                          const SIPMessage& request) {
     const std::string user = SIP_URI(signed_uri).user;
@@ -133,7 +160,9 @@ sip_digest_check sip_admission::check_auth(const SIPMessage& request, const ip_a
     case sip_auth_scheme::digest: {
         sip_digest_check check = sip_check_digest(
             client_, shown, request.header(sip_header::request_method), source, "check_auth");
-        check.nonce &= signs_target(client_, shown.uri, request); // as if stale: it is signed anew
+        // A proxy may have changed the number: then the phone shows that it is there.
+        if (check.lets_act() && !check.own_nonce && !signs_target(client_, shown.uri, request))
+            check.ask_for_own_nonce();
         return check;
     }
     case sip_auth_scheme::kerberos:

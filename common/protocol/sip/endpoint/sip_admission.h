@@ -26,13 +26,16 @@ public:
     bool validate_calling_domain(sip_server_transaction& tas, SIPMessage& request);
     // With a password: that, else a challenge, 407 for an INVITE and 401 for others.
     bool require_credentials(sip_server_transaction& tas, SIPMessage& request);
-    // For what peers are not used to signing: only a request from another address needs that.
+    // For what belongs to a call, and peers are not used to signing: only a request from another
+    // address needs that. From a passing peer, who has no password, it gets 403.
     bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
 
-    // These two answer nothing.
+    // These answer nothing.
+    bool is_at_peer(const ip_addr& source) const;
     bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);
     bool interface_takes(const sip_server_transaction& tas) const;
 
+    void heard_at(const ip_addr& source) { heard_at_ = source; } // an INVITE, or the answer to ours
     void sender_looked_up(sip_server_transaction& tas, const ip_addr& found);
     // Whether requests from its remote address may be taken for its own.
     bool trusts_remote_address() const;
@@ -44,6 +47,7 @@ private:
     // An interface that registers lets anybody subscribe, but takes all else from its server only.
     // This is the sender of the SUBSCRIBE by which the endpoint came to such an interface.
     std::optional<ip_addr> watcher_;
+    std::optional<ip_addr> heard_at_;
 };
 
 } // namespace tarv_os

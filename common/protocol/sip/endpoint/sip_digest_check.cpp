@@ -29,25 +29,36 @@ static bool is_signed_with(const sip_password& password, const sip_credentials& 
     return same_secret(expected, shown.response);
 }
 
-// One that was overheard is as good as stale. Without qop a phone has no other for the same nonce.
-static bool is_overheard(const sip_client& client, const sip_credentials& shown,
-                         const ip_addr& source) {
-    proof_memory& proofs = client.provider.proofs;
-    if (shown.qop.empty())
-        return false;
-    if (proofs.is_of_another(shown.response, source))
-        return true;
-    proofs.note(shown.response, source);
-    return false;
+// The mark of an address closes its nonces, so that one is known for what it is when it is stale.
+static std::string half_of_digest(std::string_view text) {
+    return lib_string("%H", digest_of<md5>(text)).substr(0, md5::size);
+}
+
+static std::string mark_of(const ip_addr& source) {
+    return half_of_digest(lib_string("%H", source.bytes));
+}
+
+static std::string nonce_for(const sip_provider& provider, const ip_addr& source) {
+    const std::string mark = mark_of(source);
+    return half_of_digest(provider.nonce() + mark) + mark;
+}
+
+std::string sip_next_nonce(const sip_provider& provider, const sip_digest_check& failed,
+                           const ip_addr& source) {
+    return failed.own_nonce ? nonce_for(provider, source) : provider.nonce();
 }
 
 sip_digest_check sip_check_digest(const sip_client& client, const sip_credentials& shown,
                                   str::view method, const ip_addr& source, const char* operation) {
+    sip_provider& provider = client.provider;
+    const bool common_nonce = shown.nonce == provider.nonce();
+    const bool own_nonce = !common_nonce && shown.nonce.ends_with(mark_of(source));
     sip_digest_check check{
         .realm = shown.realm == client.domain.view(),
         .user = is_user_of(client, shown.username),
-        .nonce = shown.nonce == client.provider.nonce(),
+        .nonce = common_nonce || (own_nonce && shown.nonce == nonce_for(provider, source)),
         .password = is_signed_with(client.registration.password(), shown, method),
+        .own_nonce = own_nonce,
     };
     const auto tell = [&](const char* part, bool holds) {
         client.note("sip_client::%s(%s.%u) Check %s %u", operation, client.name(), client.level(),
@@ -57,8 +68,12 @@ sip_digest_check sip_check_digest(const sip_client& client, const sip_credential
     tell("username:", check.user);
     tell("nonce:   ", check.nonce);
     tell("password:", check.password);
-    if (check.lets_register() && is_overheard(client, shown, source))
-        check.nonce = false;
+    if (common_nonce && check.lets_register()) {
+        if (provider.proofs.is_of_another(shown.response, source))
+            check.ask_for_own_nonce();
+        else
+            provider.proofs.note(shown.response, source);
+    }
     return check;
 }
 

@@ -9,6 +9,7 @@
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/transport/tsip_connections.h"
 
 namespace tarv_os {
 
@@ -56,7 +57,7 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
     if (!interval)
         return remove(tas, contact.address == every_contact);
     if (!may_change(tas))
-        return challenge_change(tas);
+        return;
 
     blocked_senders().expire(kernel::get_uptime());
     if (!client_.registered() && blocked_senders().find(tas.source_addr())) {
@@ -116,23 +117,24 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
     return true;
 }
 
-// Anybody can write a phone's Contact into a REGISTER, so each one needs the password anew.
-bool sip_registration::may_change(const sip_tas& tas) const {
-    if (password_.empty() || tas.source_addr() == sip_loopback_addr)
+// Anybody can write a phone's Contact into a REGISTER, so each one needs the password anew. False
+// when it has been answered.
+bool sip_registration::may_change(sip_tas& tas) const {
+    const ip_addr& source = tas.source_addr();
+    if (password_.empty() || source == sip_loopback_addr)
         return true;
-    const SIP_Authorization shown(*tas.request(), sip_challenger::server);
-    return sip_check_digest(client_, shown, "REGISTER", tas.source_addr(), "recv_register")
-        .lets_register();
-}
-
-// A phone that meets the nonce again which it has answered before gives up, unless that is stale.
-// One that has just signed it with a wrong password has to: else it would never end.
-void sip_registration::challenge_change(sip_tas& tas) const {
-    const SIP_Authorization shown(*tas.request(), sip_challenger::server);
-    const std::string& nonce = client_.provider.nonce();
+    const sip_digest_check shown =
+        sip_check_digest(client_, SIP_Authorization(*tas.request(), sip_challenger::server),
+                         "REGISTER", source, "recv_register");
+    if (shown.lets_register())
+        return true;
+    // A phone that meets the nonce again which it has answered before gives up, unless that is
+    // stale. One that has just signed it with a wrong password has to: else it would never end.
     tas.xmit_register_response(
-        401,
-        {.challenge = {.realm = client_.domain, .nonce = nonce, .stale = shown.nonce != nonce}});
+        401, {.challenge = {.realm = client_.domain,
+                            .nonce = sip_next_nonce(client_.provider, shown, source),
+                            .stale = !shown.nonce}});
+    return false;
 }
 
 // ---- The binding
@@ -177,7 +179,7 @@ void sip_registration::remove(sip_tas& tas, bool all_bindings) {
     leaving.push_back(&client_);
     for (const sip_client* each : leaving)
         if (!each->registration.may_change(tas))
-            return each->registration.challenge_change(tas);
+            return;
 
     log("UNREGISTER-IN", client_.remote());
     tas.xmit_response(200);
@@ -251,8 +253,10 @@ static size_t room_for_bindings(const sip_tas& tas, const packet& aliases) {
 }
 
 void sip_registration::accept(sip_tas& tas, const packet& aliases, const octets& own_data) {
-    if (client_.port().reliable())
+    if (client_.port().reliable()) {
         client_.keep_connection(tas.connection());
+        client_.port().connections().trust(tas.connection());
+    }
     const std::string bindings = build_contact(room_for_bindings(tas, aliases), own_data);
     tas.xmit_register_response(200,
                                {.contact = bindings, .expires = interval_, .aliases = aliases});

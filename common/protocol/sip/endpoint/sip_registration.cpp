@@ -91,7 +91,7 @@ bool sip_registration::authenticate(const ras_event_discovery_confirm& confirm) 
         refuse_and_block(403);
     } else {
         refuse(401, {.challenge = {.realm = client_.domain,
-                                   .nonce = client_.provider.nonce(),
+                                   .nonce = sip_next_nonce(client_.provider, check, source_.addr),
                                    .stale = check.is_stale()}});
     }
     return false;

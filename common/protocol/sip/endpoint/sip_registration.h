@@ -55,8 +55,7 @@ private:
 
     // The request
     bool check_request(sip_tas& tas, const SIPMessage& request) const;
-    bool may_change(const sip_tas& tas) const;
-    void challenge_change(sip_tas& tas) const;
+    bool may_change(sip_tas& tas) const;
     void take_binding(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval);
     void take_gruu(const SIPMessage& request, const SIP_Contact& contact);
     void remove(sip_tas& tas, bool all_bindings);

@@ -94,6 +94,7 @@ void sip_provider::refresh_nonce() {
     const guid drawn = kernel::create_guid();
     nonce_ = lib_string("%.*H", drawn.size(), drawn.data());
     nonce_drawn_ = now;
+    proofs = {};
 }
 
 // ---- Causes

@@ -72,7 +72,7 @@ public:
     sip_nat_discovery& nat() { return *nat_; }
     const std::string& nonce() const { return nonce_; } // of its challenges
     void refresh_nonce();                               // when it is due
-    proof_memory proofs;                                // what has been signed with it
+    proof_memory proofs;                                // what phones have signed with it
     unsigned map_q931_to_sip(uint8_t cause) const;
     void log_line(const sip_log_entry& entry); // with "/log"
 

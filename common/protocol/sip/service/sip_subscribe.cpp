@@ -105,7 +105,7 @@ private:
 
     void open_kpml() {
         sip_call* const call = find_dialling_call();
-        if (!call || call->is_control()) {
+        if (!call || call->is_control() || !is_at_peer_of(*call)) {
             tas_.xmit_reject(481);
             return;
         }
@@ -118,6 +118,12 @@ private:
         reach_passing_peer();
         subscription.accept();
         subscription.notify_digit(call->dialling.overlap.take());
+    }
+
+    // Else the digits of any call, with its passwords, would be told to whoever knows its Call-ID.
+    bool is_at_peer_of(const sip_call& call) const {
+        const sip_client* peer = call.client();
+        return peer && (peer == &client_ || peer->admission.is_at_peer(tas_.source_addr()));
     }
 
     sip_call* find_dialling_call() const {

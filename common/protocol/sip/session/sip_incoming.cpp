@@ -85,6 +85,12 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
                                   .local_tag = replaces.to_tag});
 }
 
+// With an answer of his own a stranger would get the sound.
+bool sip_client::takes_ack(const sip_tas_invite& tas, const SIPMessage& ack) {
+    const sip_call* call = calls.find(ack);
+    return !call || !awaits_answer_of_peer(*call) || admission.is_at_peer(tas.source_addr());
+}
+
 void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
     note_function("recv_ack");
     sip_call* call = calls.find(ack);
@@ -117,7 +123,7 @@ void sip_take_lost_ack(sip_client& client, sip_call& call, sip_tas_invite& answe
 
 void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
     note_function("recv_prack");
-    sip_call* call = sip_require_call(*this, tas, request);
+    sip_call* call = sip_admit_to_call(*this, tas, request);
     if (!call)
         return;
     const sip_tas_invite* invite = call->invites.opening();
@@ -132,8 +138,13 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
     tas.xmit_response(200, {.contact = call->dialog.contact()});
 }
 
+// It can't be challenged (RFC 3261, section 22.1), but takes the way of its INVITE.
 void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
     note_function("recv_cancel");
+    if (!admission.is_at_peer(tas.source_addr())) {
+        tas.xmit_response(481);
+        return;
+    }
     if (calls.replacing() && calls.replacing()->call_id() == request.call_id()) {
         sip_terminate_invite(calls.take_replacing());
         tas.xmit_response(200);
@@ -157,9 +168,11 @@ void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
 
 void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
     note_function("recv_bye");
-    sip_call* call = sip_admit_to_call(*this, tas, request);
+    sip_call* call = sip_require_call(*this, tas, request);
     if (!call)
         return;
+    if (!admission.require_address_or_credentials(tas, request))
+        return call->doubt_session(); // the phone may have moved, and know no answer to a challenge
     sip_terminate_invite(call->invites.take_opening());
     sip_terminate_invite(call->invites.take_modifying());
     if (sip_tas* update = call->invites.take_update())

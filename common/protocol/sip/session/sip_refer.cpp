@@ -34,6 +34,16 @@ std::string header_lines_of(const SIP_URI& target) {
     return lines;
 }
 
+// Whom the peer wants to join with the call: another call of his own.
+sip_call* find_consultation(const sip_client& client, const sip_tas& tas, const SIP_URI& target) {
+    if (target.replaces.empty())
+        return nullptr;
+    sip_call* found = sip_find_replaced_call(client.port(), SIP_Replaces(target.replaces));
+    const sip_client* peer = found ? found->client() : nullptr;
+    return peer && (peer == &client || peer->admission.is_at_peer(tas.source_addr())) ? found
+                                                                                      : nullptr;
+}
+
 // Both calls end here, so the call layer can join them.
 void begin_attended_transfer(const sip_client& client, sip_call& call, sip_call& replaced) {
     call.transfer.link(replaced);
@@ -83,9 +93,7 @@ void sip_client::recv_refer(sip_tas& tas, SIPMessage& request) {
     if (!admission.require_address_or_credentials(tas, request))
         return;
 
-    sip_call* replaced = target.replaces.empty()
-                             ? nullptr
-                             : sip_find_replaced_call(port(), SIP_Replaces(target.replaces));
+    sip_call* replaced = find_consultation(*this, tas, target);
     if (replaced && replaced != call)
         begin_attended_transfer(*this, *call, *replaced);
     else

@@ -160,6 +160,8 @@ void sip_tas_invite::deliver() {
 
 // Until then its owner may be gone, but the peer repeats the INVITE when the response was lost.
 void sip_tas_invite::on_ack(SIPMessage& ack) {
+    if (!user().takes_ack(*this, ack))
+        return;
     if (is_final())
         expect_nothing();
     if (state_ != state_id::completed)

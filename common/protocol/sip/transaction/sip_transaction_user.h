@@ -37,7 +37,8 @@ public:
     virtual void recv_subscribe(sip_tas&, SIPMessage&) {}
     virtual void recv_notify(sip_tas&, SIPMessage&) {}
 
-    // The first ACK of any final response.
+    // The first ACK of any final response that the owner takes. Others are as if they hadn't come.
+    virtual bool takes_ack(const sip_tas_invite&, const SIPMessage&) { return true; }
     virtual void recv_ack(sip_tas_invite&, SIPMessage&) {}
 
     // ---- Responses. Only the first final one comes; the owner acknowledges that of an INVITE.

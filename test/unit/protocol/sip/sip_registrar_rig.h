@@ -22,6 +22,8 @@ struct phone_credentials {
     std::string method = "REGISTER", user = "100", password = "secret", realm = "pbx.example";
     std::string nonce; // empty: that of the last challenge
     std::string header = "Authorization";
+    std::string uri = "sip:x";
+    bool counted = true; // with qop
 };
 
 class sip_registrar_rig : public sip_rig {
@@ -63,11 +65,13 @@ public:
     }
     std::string signature(phone_credentials as = {}) const { // a header line
         const std::string& used = as.nonce.empty() ? nonce : as.nonce;
-        return lib_string("%s: Digest username=\"%s\",realm=\"%s\",nonce=\"%s\",uri=\"sip:x\","
-                          "qop=auth,nc=00000001,cnonce=\"c\",response=\"%s\"\r\n",
-                          as.header, as.user, as.realm, used,
-                          digest_response({as.user, as.realm, as.password, as.method, "sip:x", used,
-                                           "00000001", "c", "auth"}));
+        const char *nc = as.counted ? "00000001" : "", *qop = as.counted ? "auth" : "";
+        return lib_string("%s: Digest username=\"%s\",realm=\"%s\",nonce=\"%s\",uri=\"%s\","
+                          "%sresponse=\"%s\"\r\n",
+                          as.header, as.user, as.realm, used, as.uri,
+                          as.counted ? "qop=auth,nc=00000001,cnonce=\"c\"," : "",
+                          digest_response({as.user, as.realm, as.password, as.method, as.uri, used,
+                                           nc, as.counted ? "c" : "", qop}));
     }
 
     // ---- Both: the peer is registered afterwards, and all has been heard and told

@@ -279,6 +279,148 @@ TEST(sip_registrar, nobody_acts_in_the_name_of_a_phone_without_its_password) {
     EXPECT_FALSE(str::contains(rig.last("INVITE").data, "10.0.0.66"));
 }
 
+// All phones are given the same nonce. Without qop two of one user even sign it alike.
+TEST(sip_registrar, a_signature_counts_only_from_where_it_came_first) {
+    for (const bool counted : {true, false}) {
+        SCOPED_TRACE(counted);
+        sip_registrar_rig rig;
+        const auto attempt = [&](const std::string& signature) {
+            rig.request("REGISTER", {signature});
+            rig.confirm_discovery("secret");
+            const bool taken = rig.gatekeeper.heard() == "RAS_DISCOVERY RAS_REGISTRATION";
+            if (taken)
+                rig.confirm_registration(7);
+            return rig.sent();
+        };
+        ASSERT_EQ(attempt(""), "401");
+        rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
+        const std::string first = rig.signature({.counted = counted});
+        ASSERT_EQ(attempt(first), "200");
+
+        rig.peer = phone_of("100", second_phone);
+        ASSERT_EQ(attempt(first), "401");
+        const std::string challenge = rig.last("401").header("WWW-Authenticate");
+        EXPECT_TRUE(str::contains(challenge, "stale=true"));
+        rig.take_challenge(challenge);
+        const std::string second = rig.signature({.counted = counted});
+        ASSERT_EQ(attempt(second), "200");
+
+        rig.peer = phone_of("100", intruder);
+        for (const std::string& overheard : {first, second})
+            EXPECT_EQ(attempt(overheard), "401");
+    }
+}
+
+TEST(sip_registrar, a_signature_for_another_number_counts_once_the_phone_is_known_to_be_there) {
+    sip_registrar_rig rig;
+    rig.admit_with_password(7);
+    rig.peer.target = "sip:0200@pbx.example"; // a proxy has changed it
+    const auto invite = [&] {
+        rig.request("INVITE", {rig.signature({.method = "INVITE",
+                                              .header = "Proxy-Authorization",
+                                              .uri = "sip:200@pbx.example"}),
+                               sdp_of_peer()});
+        return rig.sent() + "/" + rig.listener.heard();
+    };
+    ASSERT_EQ(invite(), "407/");
+    rig.request("ACK");
+    rig.take_challenge(rig.last("407").header("Proxy-Authenticate"));
+    EXPECT_EQ(invite(), "/SIG_SETUP");
+}
+
+// Somebody has overheard a call, and writes into it from his own address.
+TEST(sip_registrar, calls_obey_only_their_peer) {
+    const struct {
+        const char* method;
+        sip_extra extra;
+        const char *of_phone, *of_gateway;
+    } cases[] = {
+        {"BYE", {}, "401", "403"},
+        {"CANCEL", {}, "481", "481"},
+        {"INVITE", {"", sdp_of_peer(2, "", 7000)}, "407", "403"},
+        {"UPDATE", {"", sdp_of_peer(2, "", 7000)}, "401", "403"},
+        {"PRACK", {"RAck: 1 1 INVITE\r\n"}, "401", "403"},
+        {"REFER", {"Refer-To: <sip:0900123@pbx.example>\r\n"}, "401", "403"},
+        {"INFO", typed("application/dtmf-relay", "Signal=1\r\n"), "401", "403"},
+        {"MESSAGE", typed("text/plain", "hello"), "401", "403"},
+        {"NOTIFY", {"Event: talk\r\n"}, "401", "403"},
+        {"NOTIFY", typed("message/sipfrag", "SIP/2.0 200 OK", "Event: refer\r\n"), "401", "403"},
+    };
+    const auto expect_refusal = [](sip_rig& rig, app_call& call, const auto& c, const char* code) {
+        const std::string request = rig.peer.request(c.method, c.extra);
+        rig.net.datagram({intruder, 5999}, request, {.port = 5060});
+        EXPECT_EQ(rig.sent() + call.heard(), code) << c.method;
+    };
+    for (const auto& c : cases) {
+        sip_registrar_rig rig;
+        rig.admit_with_password(7);
+        app_call& call = rig.connect_incoming(
+            rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
+        expect_refusal(rig, call, c, c.of_phone);
+    }
+    for (const auto& c : cases) {
+        sip_gateway_rig rig;
+        expect_refusal(rig, rig.connect_incoming(), c, c.of_gateway);
+    }
+}
+
+TEST(sip_registrar, a_stranger_gets_no_sound_by_an_ack) {
+    sip_gateway_rig rig;
+    rig.request("INVITE"); // the answer comes in the ACK
+    app_call& call = rig.accept();
+    call.tell(sig_event_conn{.media = app_media(channels_command::proposal)});
+    rig.peer.join(rig.last("200"));
+    call.heard();
+    const std::string ack = rig.peer.request("ACK", {"", sdp_of_peer()});
+    rig.net.datagram({intruder, 5999}, ack, {.port = 5060});
+    EXPECT_EQ(call.heard(), "");
+    rig.receive(ack);
+    EXPECT_NE(call.heard(), "");
+}
+
+TEST(sip_registrar, a_phone_has_no_part_in_the_calls_of_another) {
+    sip_registrar_rig rig;
+    const auto signed_by_phone = [&](const char* method) {
+        return rig.signature({.method = method, .header = "Proxy-Authorization"});
+    };
+    rig.admit_with_password(7);
+    app_call& call = rig.connect_incoming(signed_by_phone("INVITE"));
+    const std::string replaces = lib_string("%s%%3Bto-tag%%3D%s%%3Bfrom-tag%%3Dp", rig.peer.call_id,
+                                            sip_get_tag(rig.peer.other));
+    const std::string dialled = "Event: kpml;call-id=\"" + rig.peer.call_id + "\"\r\n";
+
+    rig.peer = phone_of("100", second_phone);
+    rig.peer.own = "<sip:200@pbx.example>;tag=q";
+    rig.peer.other = "<sip:200@pbx.example>";
+    rig.peer.contact = "<sip:200@10.0.0.10>";
+    rig.admit(8);
+    rig.request("SUBSCRIBE", {dialled});
+    EXPECT_EQ(rig.sent(), "481");
+    rig.peer.call_id = "own call";
+    app_call& own = rig.connect_incoming();
+    rig.request("REFER", {"Refer-To: <sip:100@pbx.example?Replaces=" + replaces + ">\r\n"});
+    EXPECT_EQ(call.heard(), "");
+    EXPECT_EQ(own.heard(), "SIG_FACILITY(FTY_CT_INITIATE)");
+}
+
+// It may have moved, and know no answer to a challenge.
+TEST(sip_registrar, a_phone_whose_bye_proves_nothing_is_asked_whether_it_has_the_call) {
+    for (const unsigned answer : {200, 481}) {
+        sip_registrar_rig rig;
+        rig.admit_with_password(7);
+        app_call& call = rig.connect_incoming(
+            rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
+        for (int second = 0; second < 4; ++second) {
+            rig.net.datagram({intruder, 5999}, rig.peer.request("BYE"), {.port = 5060});
+            EXPECT_EQ(rig.sent(), "401");
+            rig.pass(ticks_per_second);
+        }
+        ASSERT_EQ(rig.sent(), "INVITE");
+        rig.respond("INVITE", answer, {"", answer == 200 ? sdp_of_peer() : ""});
+        EXPECT_EQ(call.heard(), answer == 200 ? "" : "SIG_DISC");
+    }
+}
+
 TEST(sip_registrar, other_requests_are_signed_under_a_name_of_the_phone) {
     sip_registrar_rig rig;
     rig.admit_with_password(7);
