@@ -40,9 +40,7 @@ h323_media_message h323_channel::user_channels_command(call_media user) {
         return local_channels(std::move(user));
     if (session_.is_aside() || local_.is_transit())
         fast_connect_.command(user);
-    else if (user.command == channels_command::proposal && needs_new_channels(user.channels))
-        open_anew(user.channels);
-    else if (state_ == state::agreeing)
+    else if (state_ == state::agreeing && !follow_other_leg(user))
         session_.take_late_capabilities(user.channels);
     return complete_message({});
 }

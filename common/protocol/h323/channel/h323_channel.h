@@ -114,7 +114,8 @@ private:
     void unpause_start(channel_event_unpause_start& e);
     void unpause_done(channel_event_unpause_done& e);
     void take_descriptor(const packet& descriptor);
-    bool needs_new_channels(const packet& offer) const;
+    bool follow_other_leg(const call_media& user); // false: there is nothing to follow
+    bool keeps_channels_for(const channels& offer) const;
     void open_anew(const packet& offer);
     void pause_progress();
     channel_event_unpause_done describe_media();
@@ -146,7 +147,8 @@ private:
 
     p_timer delay_timer_{*this, 0, 0, p_timer::calls::timeoutx};
     unpause_state unpause_;
-    packet_list other_items_; // what came with the other channel's description
+    bool other_leg_has_asked_ = false; // for an offer, so its answer may have new media
+    packet_list other_items_;          // what came with the other channel's description
     channels_command restart_command_ = channels_command::none;
 };
 

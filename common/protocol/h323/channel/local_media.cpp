@@ -79,11 +79,12 @@ transport_address local_media::address_for(uint16_t number) const {
 
 // ---- The own capabilities
 
-void local_media::take(const packet& descriptor) {
-    own_ = channels::decode(descriptor);
-    std::erase_if(own_.coders, [&](const coder_entry& entry) {
+channels local_media::read(const packet& descriptor) const {
+    channels told = channels::decode(descriptor);
+    std::erase_if(told.coders, [&](const coder_entry& entry) {
         return !(coder_bit(entry.coder) & h323_coders) || (entry.coder == coder::dtmf && no_dtmf_);
     });
+    return told;
 }
 
 void local_media::take_exclusive() {

@@ -65,9 +65,10 @@ public:
 
     // ---- The own capabilities
 
-    const channels& own() const { return own_; } // without a type there are none
-    void take(const packet& descriptor);         // of the call logic
-    void take_exclusive();                       // the one coder that the settings allow
+    const channels& own() const { return own_; }   // without a type there are none
+    channels read(const packet& descriptor) const; // of the call logic, as far as H.323 has names
+    void take(const packet& descriptor) { own_ = read(descriptor); }
+    void take_exclusive(); // the one coder that the settings allow
     // Applies the settings, and puts in the own addresses, keys and ICE data. Those of the other
     // leg's peer are taken as they are.
     void complete(peer_place peer);

@@ -13,14 +13,18 @@ channels_type running_media::descriptor_type() const {
     return session_.has_efc() ? channels_type::h323efc : channels_type::h323;
 }
 
+call_media running_media::selected(const channels* peer) const {
+    return {.channels = session_.media.selected().descriptor(descriptor_type(), peer).encode(),
+            .command = channels_command::select};
+}
+
 call_media running_media::media_update(const channels* peer, cause why) {
     const media_selection& selected = session_.media.apply();
     const bool dtls = !selected.has_keys() && !local_.no_dtls(call_.media_settings()) && peer &&
                       !peer->audio.fingerprint.empty() && !local_.transport().audio.empty();
     statistics_.begin(selected, dtls || selected.has_keys());
-    call_media shown{.command = channels_command::select};
-    if (!local_.is_transit())
-        shown.channels = selected.descriptor(descriptor_type(), peer).encode();
+    call_media shown = local_.is_transit() ? call_media{.command = channels_command::select}
+                                           : this->selected(peer);
     if (local_.is_local())
         run(selected, peer, shown, why == cause::answer);
     if (why != cause::change || selected.audio.coder)

@@ -37,6 +37,7 @@ public:
     // After a new selection, with the peer's descriptor if there is one. The result is for the
     // other leg.
     call_media media_update(const channels* peer = nullptr, cause why = cause::change);
+    call_media selected(const channels* peer = nullptr) const; // that again
     void add_statistics(const channel_event_media_statistics& report);
 
     void note_fast_start() { fast_start_used_ = true; }

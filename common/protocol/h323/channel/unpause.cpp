@@ -85,14 +85,49 @@ void h323_channel::take_descriptor(const packet& descriptor) {
     }
 }
 
-// H.245 can't offer other media in the middle of a call: the channels close, and open towards the
-// other leg's new peer.
-bool h323_channel::needs_new_channels(const packet& offer) const {
-    return state_ == state::agreeing && session_.where() == phase::opened &&
-           local_.mode() == media_mode::remote && !session_.has_efc() && !lacks_h245() &&
-           !channels::decode(offer).coders.empty();
+// ---- New media of the other leg's peer, without a pause
+
+// A SIP phone has sent another offer, or asks for one. While the own peer pauses there is nothing
+// to say.
+bool h323_channel::follow_other_leg(const call_media& user) {
+    using enum channels_command;
+    const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
+    if (local_.mode() != media_mode::remote || local_.own().coders.empty() ||
+        session_.where() == phase::paused)
+        return false;
+    call_media current = running_.selected();
+    if (user.command == request) {
+        other_leg_has_asked_ = true;
+        current.command = proposal;
+        call_.deliver(sig_event_channels{std::move(current)});
+        return true;
+    }
+    const channels told = local_.read(user.channels);
+    const capability_exchange& capabilities = session_.capabilities();
+    if (told.coders.empty() || !(answers || user.command == proposal))
+        return false;
+    if (keeps_channels_for(told)) {
+        local_.take(user.channels);
+        session_.media.complete_capabilities();
+        if (!answers)
+            call_.deliver(sig_event_channels{std::move(current)});
+    } else if (!capabilities.peer() || capabilities.common_coder(told, true, 0).own) {
+        open_anew(user.channels);
+    } // else the present media go on
+    return true;
 }
 
+// A phone without H.245 can't be told.
+bool h323_channel::keeps_channels_for(const channels& offer) const {
+    const coder_entry &before = local_.own().coders.front(), &now = offer.coders.front();
+    const uint16_t running = session_.media.selected().audio.coder;
+    return lacks_h245() ||
+           (running && now.addr == before.addr && now.port == before.port &&
+            std::ranges::find(offer.coders, running, &coder_entry::coder) != offer.coders.end());
+}
+
+// H.245 can't offer other media in the middle of a call: the channels close, and open towards the
+// new ones.
 void h323_channel::open_anew(const packet& offer) {
     channel_event_pause silent;
     pause(silent);

@@ -78,6 +78,29 @@ public:
         trunk.call_options = phone_line.call_options = options;
     }
 
+    // Both have their first media. Either the SIP phone calls, or the other one.
+    void connect(bool sip_calls) {
+        if (sip_calls) {
+            sip.request("INVITE", {.body = sdp_of_peer()});
+            sip_leg = &sip.accept();
+            h323_leg = &trunk.dial({.media = sip.listener.last<sig_event_setup>().media});
+            phone_call(phone_line.accept())
+                .tell(sig_event_conn{
+                    .media = {channel_rig::own_media(), channels_command::select, -1}});
+        } else {
+            phone_call(phone_line.new_call(with_channel::yes))
+                .tell(sig_event_setup{
+                    .media = {channel_rig::own_media(), channels_command::proposal, -1}});
+            h323_leg = &trunk.accept();
+            sip_leg =
+                &sip.dial({.cdpn = party_number::from_text("100"), .media = trunk.offer().media});
+        }
+        settle(6000);
+        if (sip_calls) {
+            sip.peer.join(sip.last("200"));
+            sip.request("ACK");
+        }
+    }
     // Passes on what the two legs say until both are silent. The SIP phone answers each INVITE.
     void settle(unsigned sip_port) {
         while (pass(*sip_leg, *h323_leg) || pass(*h323_leg, *sip_leg) || answer_invite(sip_port)) {
@@ -139,32 +162,14 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_find_each_other_also_after_a_paus
         for (const bool sip_calls : {true, false}) {
             SCOPED_TRACE(lib_string("options %x, %s calls", options, sip_calls ? "SIP" : "H.323"));
             sip_meets_h323 box(options);
-            if (sip_calls) {
-                box.sip.request("INVITE", {.body = sdp_of_peer()});
-                box.sip_leg = &box.sip.accept();
-                box.h323_leg =
-                    &box.trunk.dial({.media = box.sip.listener.last<sig_event_setup>().media});
-                box.phone_call(box.phone_line.accept())
-                    .tell(sig_event_conn{
-                        .media = {channel_rig::own_media(), channels_command::select, -1}});
-            } else {
-                box.phone_call(box.phone_line.new_call(with_channel::yes))
-                    .tell(sig_event_setup{
-                        .media = {channel_rig::own_media(), channels_command::proposal, -1}});
-                box.h323_leg = &box.trunk.accept();
-                box.sip_leg = &box.sip.dial(
-                    {.cdpn = party_number::from_text("100"), .media = box.trunk.offer().media});
-            }
-            box.settle(6000);
-            if (sip_calls) {
-                box.sip.peer.join(box.sip.last("200"));
-                box.sip.request("ACK");
-            }
+            box.connect(sip_calls);
             box.expect_media(6000);
 
             for (app_call* end : {box.sip_leg, box.h323_leg})
                 end->channel.tell(channel_event_pause{});
             box.settle(6000);
+            if (sip_calls)
+                box.rig.kernel.unique_id = 0xf0000000; // as one device in two has it
             for (app_call* end : {box.sip_leg, box.h323_leg}) {
                 box.rig.kernel.unique_id += sip_calls ? 1 : -1;
                 end->channel.tell(channel_event_unpause{});
@@ -173,6 +178,57 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_find_each_other_also_after_a_paus
             box.expect_media(6002);
             hang_up(box.rig, *box.h323_leg, *box.phone);
         }
+}
+
+// As a trunk says it when the call behind it is transferred.
+TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
+    for (const uint32_t options : kinds_of_call)
+        for (const bool sip_calls : {true, false}) {
+            SCOPED_TRACE(lib_string("options %x, %s calls", options, sip_calls ? "SIP" : "H.323"));
+            sip_meets_h323 box(options);
+            box.connect(sip_calls);
+            unsigned version = 2;
+            const auto offer = [&](unsigned port, const char* coder = "8") {
+                const std::string line = lib_string("m=audio %u RTP/AVP %s", port, coder);
+                box.sip.request("INVITE", {.body = sdp_at("10.0.0.9", line, version++)});
+                box.settle(port);
+                const std::string answer = box.sip.messages.back().kind();
+                box.sip.request("ACK");
+                return answer;
+            };
+            for (const unsigned port : {6100, 6200}) {
+                EXPECT_EQ(offer(port), "200");
+                box.expect_media(port);
+            }
+
+            // He asks for an offer, and moves in his answer.
+            box.sip.request("INVITE");
+            box.settle(6200);
+            EXPECT_EQ(box.sip.messages.back().kind(), "200");
+            box.sip.request("ACK", {.body = sdp_of_peer(version++, "", 6300)});
+            box.settle(6300);
+            box.expect_media(6300);
+
+            if (options != efc_call) { // which ends calls without a common coder
+                offer(6500, "9");
+                run_for(3 * ticks_per_second);
+                box.settle(6300);
+                EXPECT_FALSE(str::contains(box.phone->heard(), "SIG_REL"));
+            }
+            hang_up(box.rig, *box.h323_leg, *box.phone);
+        }
+}
+
+// It can't be told, and goes on as it was. So does the call.
+TEST(h323_media, a_phone_without_h245_stays_where_it_is) {
+    sip_meets_h323 box(call_option::faststart | call_option::h245_after_conn);
+    box.connect(true);
+    box.sip.request("INVITE", {.body = sdp_of_peer(2, "", 6100)});
+    box.settle(6100);
+    EXPECT_EQ(box.sip.messages.back().kind(), "200");
+    box.sip.request("ACK");
+    box.expect_media(6000);
+    hang_up(box.rig, *box.h323_leg, *box.phone);
 }
 
 } // namespace
