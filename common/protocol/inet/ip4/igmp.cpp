@@ -44,11 +44,13 @@ void ip4_groups::send(message type, ip4_addr address, ip_group& group) {
     put_header(bytes, icmp_header{static_cast<uint8_t>(type), 0, address.value});
     store_checksum(bytes, icmp_header::checksum_offset, internet_checksum(bytes));
     for (ethif* lan : interfaces_.lans()) {
-        if (!lan->connected() || !lan->ip.addr() || lan->multicast() == multicast_mode::off)
-            continue;
-        if (member ? group.in_filters.insert(lan->index).second
+        const bool serves =
+            lan->connected() && lan->ip.addr() && lan->multicast() != multicast_mode::off;
+        if (member ? serves && group.in_filters.insert(lan->index).second
                    : group.in_filters.erase(lan->index))
             lan->receive_group(address.multicast_mac(), member);
+        if (!serves)
+            continue;
         ip4_header header = output_.make_header(
             {0, lan->ip.addr().mapped(), dst.mapped(), ip_protocol::igmp, 1, ip_priority_top});
         header.options = {0x94, 0x04, 0x00, 0x00}; // router alert, RFC 2113

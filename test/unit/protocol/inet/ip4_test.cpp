@@ -311,6 +311,7 @@ TEST_F(ip4_stack, a_group_is_received_on_every_interface) {
     member.bind(1718, addr_of("224.0.1.41"));
     EXPECT_EQ(eth0.groups.size(), 1u);
     EXPECT_EQ(eth1.groups, eth0.groups);
+    eth1.tell(ph_event_link_info{.link_up = false});
     member.release();
     EXPECT_TRUE(eth0.groups.empty() && eth1.groups.empty());
 }
