@@ -21,6 +21,11 @@ system_settings::system_settings(uint8_t keying) {
 }
 
 int system_settings::default_language() const {
+    constexpr size_t longest = 4;
+    return str::to_int(str::view(oem[2]).substr(0, longest), 10);
+}
+
+int system_settings::language_of_texts() const {
     return str::to_int(oem[2]);
 }
 

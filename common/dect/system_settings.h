@@ -42,7 +42,9 @@ struct system_settings {
     static system_settings read_xml(xml_body_element dect, uint8_t keying = srtp_keying::sdes_dtls);
     xml_body_node write_xml(xml_body_node parent) const; // gives the element
 
-    int default_language() const; // of the default texts: the number in oem[2], or 0
+    // The number in oem[2], or 0. That of the texts may also be hexadecimal.
+    int default_language() const; // of handsets that don't tell theirs
+    int language_of_texts() const;
     bool uses_srtp() const { return coder.keying != srtp_keying::no_srtp; }
     bool early_encryption() const; // from the start of a call: the value 2 in oem[3]
 

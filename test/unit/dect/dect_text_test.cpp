@@ -1,4 +1,5 @@
 #include "common/dect/dect_text.h"
+#include "common/dect/system_settings.h"
 #include "common/lib/str.h"
 #include "test/unit/no_script.h"
 
@@ -50,4 +51,17 @@ TEST(dect_text, nobody_logs_in_while_the_device_is_provisioned) {
     provisioning active;
     EXPECT_STREQ(dect_text(0, dect_text_id::please_login), "");
     EXPECT_STREQ(dect_text(0, dect_text_id::all_lines_busy), "All lines busy");
+}
+
+TEST(dect_text, the_language_of_a_system_is_a_number) {
+    const struct {
+        const char* set;
+        int of_handsets, of_texts;
+    } rows[] = {{"", 0, 0}, {"12", 12, 12}, {"0xFF", 0, 255}, {"0x5", 0, 5}};
+    for (const auto& [set, of_handsets, of_texts] : rows) {
+        system_settings settings;
+        settings.oem[2] = set;
+        EXPECT_EQ(settings.default_language(), of_handsets) << set;
+        EXPECT_EQ(settings.language_of_texts(), of_texts) << set;
+    }
 }

@@ -119,7 +119,7 @@ void handset_table::give(dectendpoint& handset, dectuser& user) {
 
 std::string handset_table::anonymous_text() const {
     const char* shown =
-        dect_text(static_cast<uint8_t>(database_.system.settings().default_language()),
+        dect_text(static_cast<uint8_t>(database_.system.settings().language_of_texts()),
                   dect_text_id::please_login);
     return shown ? shown : "";
 }
