@@ -295,6 +295,8 @@ void radio_gatekeeper::on_unconfigured_registration(ras_event_registration& e) {
         return reject(dect_reason::booting);
     if (master_.radios.find(name))
         return reject(dect_reason::already_configured);
+    if (master_.missing_radios.too_many_wait()) // anybody can say that he is a radio
+        return reject(dect_reason::radio_list_full);
 
     const auto told = second_alias(e);
     dectmaster_reg& radio = master_.radios.add(std::string(name.view()), radio_kind::unconfigured,

@@ -61,12 +61,17 @@ void radio_supervision::check(const dectmaster_reg& radio) {
 }
 
 void radio_supervision::forget(const dectmaster_reg& radio) {
+    changed_.erase(radio.name());
     if (auto missing = missing_.extract(radio.name()))
         missing.mapped().clear(master_.log);
 }
 
 bool radio_supervision::list_is_full() const {
     return master_.radios.fixed_count() >= most_fixed_radios;
+}
+
+bool radio_supervision::too_many_wait() const {
+    return master_.radios.fixed_count() + master_.radios.unconfigured_count() >= most_fixed_radios;
 }
 
 void radio_supervision::check_limit() {

@@ -24,7 +24,8 @@ public:
     void check_later(); // in three minutes, unless a check is due already
     void give_time();   // they move here after a take-over
 
-    bool list_is_full() const; // no more fixed radios
+    bool list_is_full() const;  // no more fixed radios
+    bool too_many_wait() const; // for a configuration: there would be no room for another
     void check_limit();
     bool limit_reached() const { return limit_.raised(); }
 

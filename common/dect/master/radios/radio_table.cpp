@@ -92,6 +92,7 @@ dectmaster_reg& radio_table::insert(std::unique_ptr<dectmaster_reg> radio) {
     dectmaster_reg& added = *radio;
     by_device_[{device_in(added.name()), added.name()}] = &added;
     fixed_count_ += added.kind() == radio_kind::fixed;
+    unconfigured_count_ += added.kind() == radio_kind::unconfigured;
     radios_[added.name()] = std::move(radio);
     master_.missing_radios.changed(added);
     return added;
@@ -100,6 +101,7 @@ dectmaster_reg& radio_table::insert(std::unique_ptr<dectmaster_reg> radio) {
 std::unique_ptr<dectmaster_reg> radio_table::extract(const dectmaster_reg& radio) {
     by_device_.erase({device_in(radio.name()), radio.name()});
     fixed_count_ -= radio.kind() == radio_kind::fixed;
+    unconfigured_count_ -= radio.kind() == radio_kind::unconfigured;
     return std::move(radios_.extract(radio.name()).mapped());
 }
 

@@ -35,6 +35,7 @@ public:
     // The oldest first, without those that wait for a configuration.
     const std::vector<dectmaster_reg*>& registered() const { return registered_; }
     size_t fixed_count() const { return fixed_count_; } // with and without a registration
+    size_t unconfigured_count() const { return unconfigured_count_; }
 
     // ---- Changes. The observers, the store, the standbys and the mirror hear of those of fixed
     // radios.
@@ -86,6 +87,7 @@ private:
     std::map<context_t, dectmaster_reg*> by_handle_;
     std::vector<dectmaster_reg*> registered_;
     size_t fixed_count_ = 0;
+    size_t unconfigured_count_ = 0;
     size_t registered_fixed_count_ = 0;
     observer_list<dectmaster_radios_monitor> monitors_;
 };

@@ -137,6 +137,22 @@ TEST(radio_gatekeeper, a_stranger_gives_way_to_a_radio) {
     EXPECT_EQ(shown_radios(rig).find("name=\"roof-2\" uninit"), std::string::npos);
 }
 
+// Whoever waits takes no place from a radio that knows the password.
+TEST(radio_gatekeeper, no_more_radios_wait_for_a_configuration_than_there_can_be) {
+    dect_master_rig rig;
+    const auto stranger = [&](int number) {
+        return rig.register_at("RADIOS-UNINIT", lib_string("RADIO:ZB11-%i", number));
+    };
+    rig.add_radio("hall-a");
+    const dect_test_radio first = stranger(1);
+    for (int number = 2; number < 2100; ++number)
+        ASSERT_NE(stranger(number).reference, 0u) << number;
+    EXPECT_EQ(stranger(2100).reason, 52);
+    EXPECT_NE(rig.add_radio("roof-b").reference, 0u);
+    first.leave();
+    EXPECT_EQ(stranger(2100).reason, 52);
+}
+
 TEST(radio_gatekeeper, refuses_radios_without_configuration_that_it_has_no_place_for) {
     const struct {
         const char *options, *alias;
