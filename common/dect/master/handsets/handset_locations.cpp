@@ -254,7 +254,20 @@ void handset_locations::move_calls(dectmaster_ep& endpoint, context_t radio) {
             master_.calls.offer(offer.call(), radio, leg_offer::leg_kind::paged);
 }
 
+// It may have lost its network or its power, which the master notices much later. The handset is
+// where it has turned up.
 void handset_locations::old_radio_silent(const std::string& ipei) {
+    dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
+    if (!endpoint)
+        return void(pending_.erase(ipei));
+    const context_t there = pending_.find(ipei)->second->radio;
+    for (const context_t each : std::vector(radios_of(ipei)))
+        if (each != there)
+            remove(ipei, each);
+    old_radio_confirmed(*endpoint);
+}
+
+void handset_locations::new_radio_gone(const std::string& ipei) {
     pending_.erase(ipei);
     if (dectmaster_ep* endpoint = master_.endpoints.find(ipei))
         unregister_unless_forwarded(*endpoint);
@@ -285,7 +298,7 @@ void handset_locations::radio_gone(context_t handle) {
         if (waiting->radio == handle)
             on_the_way.push_back(ipei);
     for (const std::string& ipei : on_the_way)
-        old_radio_silent(ipei);
+        new_radio_gone(ipei);
 
     const auto there = at_radio_.extract(handle);
     if (!there)

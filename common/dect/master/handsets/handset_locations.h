@@ -57,6 +57,7 @@ private:
     bool leave(dectmaster_ep& endpoint, context_t radio);
     void old_radio_confirmed(dectmaster_ep& endpoint);
     void old_radio_silent(const std::string& ipei);
+    void new_radio_gone(const std::string& ipei);
     void unregister_unless_forwarded(dectmaster_ep& endpoint);
 
     struct known_handset {

@@ -158,21 +158,23 @@ TEST(handset_locations, an_old_radio_may_stay_silent) {
     rig.attic.say(located(location_step::update));
     run_for(501);
     EXPECT_TRUE(mem_client_count_is("dectmaster_location_upd", 0));
-    EXPECT_EQ(rig.places(), "hall ");
+    EXPECT_EQ(rig.places(), "attic ");
 }
 
 TEST(handset_locations, a_radio_that_gives_a_handset_up_ends_its_registration_or_its_move) {
+    enum moment : uint8_t { before_it_moves, on_its_way, late };
     static constexpr struct {
         const char* what;
         bool gives_up; // "lc", else "lc_cfm"
-        bool late;     // when the master no longer waits for it
+        moment when;   // late: the master no longer waits for it
         bool forwards;
         const char *places, *pbx, *new_radio;
     } rows[] = {
-        {"a late confirmation", false, true, false, "", "", ""},
-        {"given up late", true, true, false, "", "RAS_STOP", ""},
-        {"the same by a handset that forwards its calls", true, true, true, "", "", ""},
-        {"the old radio gives it up on its way", true, false, false, "attic ", "",
+        {"given up", true, before_it_moves, false, "", "RAS_STOP", ""},
+        {"the same by a handset that forwards its calls", true, before_it_moves, true, "", "", ""},
+        {"a late confirmation", false, late, false, "attic ", "", ""},
+        {"given up late", true, late, false, "attic ", "", ""},
+        {"the old radio gives it up on its way", true, on_its_way, false, "attic ", "",
          "<lu_ack ipei=\"000010000011\" roaming=\"true\" lang=\"1\" char-coding=\"2\"/>\n"},
     };
     for (const auto& row : rows) {
@@ -180,8 +182,9 @@ TEST(handset_locations, a_radio_that_gives_a_handset_up_ends_its_registration_or
         rig.hall.say(located(location_step::registration));
         if (row.forwards)
             rig.endpoint().cf_counter_up();
-        rig.attic.say(located(location_step::update));
-        run_for(row.late ? 501 : 1);
+        if (row.when != before_it_moves)
+            rig.attic.say(located(location_step::update));
+        run_for(row.when == late ? 501 : 1);
         rig.pbx_side().forget();
         rig.attic.heard();
         if (row.gives_up)
