@@ -71,13 +71,7 @@ public:
     }
 
     void step() {
-        using deed = void (dect_disorder::*)();
-        (this->*pick<deed>({&dect_disorder::handset_dials, &dect_disorder::handset_acts,
-                            &dect_disorder::handset_acts, &dect_disorder::press_keys,
-                            &dect_disorder::press_keys, &dect_disorder::consult_and_use,
-                            &dect_disorder::phone_dials, &dect_disorder::phone_acts,
-                            &dect_disorder::phone_acts, &dect_disorder::handset_moves,
-                            &dect_disorder::wait, &dect_disorder::something_breaks}))();
+        one_in(12) ? something_breaks() : act();
         run_for(pick({0, 1, 10, 50}));
         if (one_in(2))
             all_answer();
@@ -105,6 +99,16 @@ public:
     }
 
 private:
+    void act() {
+        using deed = void (dect_disorder::*)();
+        (this->*pick<deed>({&dect_disorder::handset_dials, &dect_disorder::handset_acts,
+                            &dect_disorder::handset_acts, &dect_disorder::press_keys,
+                            &dect_disorder::press_keys, &dect_disorder::consult_and_use,
+                            &dect_disorder::phone_dials, &dect_disorder::phone_acts,
+                            &dect_disorder::phone_acts, &dect_disorder::handset_moves,
+                            &dect_disorder::wait}))();
+    }
+
     struct handset {
         const char *name, *number, *ipei;
     };
@@ -231,13 +235,17 @@ private:
     void something_breaks() {
         if (!one_in(4))
             return;
-        switch (below(3)) {
+        switch (below(5)) {
         case 0:
             return restart(*one_of(radios_));
         case 1:
             return lose_the_master();
         case 2:
             return replace_user(one_of(handsets));
+        case 3:
+            return hear_nothing_from(pick<uint8_t>({1, 10, 30})); // master, PBX, phones
+        case 4:
+            return run_out_of_media();
         }
     }
     void restart(dect_box& radio) {
@@ -254,6 +262,28 @@ private:
         };
         run_for(pick({50, 1000, 10000}));
         system_.net.fate = {};
+    }
+    // Everybody else goes on meanwhile.
+    void hear_nothing_from(uint8_t host) {
+        system_.net.fate = [=](const memory_datagram& sent) {
+            return sent.from.addr.bytes[15] == host ? datagram_fate::lost : datagram_fate::arrives;
+        };
+        for (int steps = 0; steps < 5; ++steps) {
+            act();
+            run_for(pick({1, 50, 500}));
+        }
+        system_.net.fate = {};
+    }
+    void run_out_of_media() {
+        const size_t capacity = std::exchange(system_.forwarder.capacity, below(3));
+        const rtp_channel_factory real = rtp_channels;
+        if (one_in(2))
+            rtp_channels = [](media_user&, const rtp_channel_config&,
+                              const media_services&) -> media_channel* { return nullptr; };
+        for (int steps = 0; steps < 5; ++steps)
+            act();
+        system_.forwarder.capacity = capacity;
+        rtp_channels = real;
     }
     void replace_user(const handset& of) {
         system_.put_entry(of.name, {{"pbx", "<user/>"}});

@@ -46,6 +46,8 @@ void fake_call::channel::serial_event(serial*, event& e) {
 fake_call::fake_call(fake_signaling& on) : event_recorder("CALL"), signaling_(&on) {}
 
 serial* fake_call::create_channel(int, serial& user, context_t context, const char*, uint32_t) {
+    if (signaling_ && signaling_->refuses_media)
+        return nullptr;
     channel_ = std::make_unique<channel>(signaling_ ? signaling_->coders : std::vector<uint16_t>());
     channel_->bind(user, context);
     return channel_.get();

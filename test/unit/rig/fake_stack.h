@@ -100,6 +100,7 @@ public:
     signaling_config config;
     std::vector<uint16_t> coders; // that the channels of its calls list; empty: they list none
     bool full = false;            // it makes no more calls
+    bool refuses_media = false;   // its calls get no more channels
     bool is_analogue = false;     // its phones hear the tones of the call logic
 
     voip_protocol get_prot() override { return voip_protocol::h323; }

@@ -30,7 +30,7 @@ public:
             &master_disorder::say_something,  &master_disorder::say_something,
             &master_disorder::clear,          &master_disorder::change_radio,
             &master_disorder::change_handset, &master_disorder::move_handset,
-            &master_disorder::wait,
+            &master_disorder::wait,           &master_disorder::run_out_of_lines,
         };
         (this->*one_of(steps))();
     }
@@ -175,6 +175,14 @@ private:
         serial_queue_run();
     }
     void move_handset() { move(below(3)); }
+    // And of media; until the next time.
+    void run_out_of_lines() {
+        for (const dect_stack* stack : {&rig_.pbx(), &rig_.radios()})
+            for (const auto& each : stack->signalings) {
+                each->full = one_in(6);
+                each->refuses_media = one_in(6);
+            }
+    }
     void wait() { rig_.time.pass(pick({1u, 25u, 200u, 6000u})); }
 
     dect_master_rig rig_;

@@ -133,6 +133,39 @@ TEST(trunk_call, tells_the_handset_that_all_lines_are_busy) {
     handset->hang_up();
 }
 
+// The trunk stands, whatever becomes of the handset's entry.
+TEST(trunk_call, goes_on_when_its_handset_changes) {
+    const struct {
+        const char *what, *options;
+        void (*change)(trunk_call_rig&);
+    } rows[] = {
+        {"name", "WEX",
+         [](trunk_call_rig& rig) {
+             rig.put_entry("anna",
+                           {{"h323", "anna-maria"},
+                            {"e164", "10"},
+                            {"pbx", lib_string("<gw name='%s' ipei='%s' subs='0102'/>",
+                                               rig.users().system_name(), dect_call_rig::ipei)}});
+         }},
+        {"end", "WEX", [](trunk_call_rig& rig) { rig.delete_entry("anna"); }},
+    };
+    for (const auto& [what, options, change] : rows) {
+        SCOPED_TRACE(what);
+        trunk_call_rig rig(options);
+        const fake_call_ptr handset = rig.call("20");
+        const fake_call_ptr trunk = rig.at_trunk();
+        ASSERT_TRUE(trunk);
+        trunk->answer();
+        change(rig);
+        run_for(ticks_per_second);
+        EXPECT_FALSE(trunk->closed() || handset->closed());
+        handset->say(sig_event_info{.keypad = octets("5", 1)});
+        EXPECT_TRUE(str::contains(keys_heard(*trunk), "5"));
+        handset->hang_up();
+        EXPECT_TRUE(trunk->closed());
+    }
+}
+
 // The inquiry goes over a call, and its answer shows that the trunk stands.
 TEST(trunk_call, carries_the_status_inquiries_of_its_trunk) {
     for (const bool answers : {true, false}) {
