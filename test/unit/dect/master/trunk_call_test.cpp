@@ -7,10 +7,12 @@ namespace tarv_os {
 
 // A master whose handsets are all behind two trunks.
 struct trunk_call_rig : dect_master_rig {
-    explicit trunk_call_rig(const std::string& pbx)
-        : dect_master_rig("/mode ACTIVE /pari-active /prot PLENVAR /pbx " + pbx +
+    explicit trunk_call_rig(const std::string& pbx, const std::string& mode = "ACTIVE")
+        : dect_master_rig("/mode " + mode + " /pari-active /prot PLENVAR /pbx " + pbx +
                               " /trunks 192.0.2.31,0,0,1,a:192.0.2.32,0,0,1,b",
                           stacks::played, dect_call_rig::as_member) {
+        if (mode != "ACTIVE")
+            primary_says(ras_event_registration_down{.reason = 1});
         run_for(2 * ticks_per_second);
         add_handset("anna", "10", dect_call_rig::ipei);
         radio = add_radio("ZB11-01");
@@ -26,6 +28,10 @@ struct trunk_call_rig : dect_master_rig {
                                    .cdpn = party_number(party_number::unknown, dialled),
                                    .reference = radio.reference,
                                    .media = app_media(channels_command::proposal)});
+    }
+    void primary_says(event e) const { // to its standby, which serves while it is down
+        radios().signaling_of("DECTMASTER-STANDBY").send_bound(std::move(e));
+        serial_queue_run();
     }
     // The call at whichever trunk has it.
     fake_call_ptr at_trunk() const {
@@ -136,10 +142,10 @@ TEST(trunk_call, tells_the_handset_that_all_lines_are_busy) {
 // The trunk stands, whatever becomes of the handset's entry.
 TEST(trunk_call, goes_on_when_its_handset_changes) {
     const struct {
-        const char *what, *options;
+        const char* what;
         void (*change)(trunk_call_rig&);
     } rows[] = {
-        {"name", "WEX",
+        {"another name",
          [](trunk_call_rig& rig) {
              rig.put_entry("anna",
                            {{"h323", "anna-maria"},
@@ -147,11 +153,13 @@ TEST(trunk_call, goes_on_when_its_handset_changes) {
                             {"pbx", lib_string("<gw name='%s' ipei='%s' subs='0102'/>",
                                                rig.users().system_name(), dect_call_rig::ipei)}});
          }},
-        {"end", "WEX", [](trunk_call_rig& rig) { rig.delete_entry("anna"); }},
+        {"no user", [](trunk_call_rig& rig) { rig.delete_entry("anna"); }},
+        {"the primary master returns",
+         [](trunk_call_rig& rig) { rig.primary_says(ras_event_registration_up{}); }},
     };
-    for (const auto& [what, options, change] : rows) {
+    for (const auto& [what, change] : rows) {
         SCOPED_TRACE(what);
-        trunk_call_rig rig(options);
+        trunk_call_rig rig("WEX", "STANDBY /pri-ip 192.0.2.1");
         const fake_call_ptr handset = rig.call("20");
         const fake_call_ptr trunk = rig.at_trunk();
         ASSERT_TRUE(trunk);
