@@ -193,26 +193,32 @@ TEST(dect_system, a_radio_that_had_no_power_serves_again_after_a_minute) {
     rig.bob_hangs_up({anna, bob});
 }
 
-// Its handsets go to another one. When it comes back it still knows them.
+// Its handsets go to another one, before or after the master misses it. When it comes back it still
+// knows them.
 TEST(dect_system, a_radio_that_had_no_network_takes_no_handset_from_another) {
-    moving_handset rig;
-    const auto call_anna_in_the_lobby = [&] {
-        agreeing_party& bob = rig.dial(rig.bob, "10");
-        const fake_call_ptr anna = rig.rings_at(rig.lobby);
-        anna->answer();
-        rig.wait(50);
-        EXPECT_TRUE(rig.talk(*anna, bob));
-        rig.anna_hangs_up({anna, bob});
-    };
-    rig.net.unplug(rig.kitchen.addr());
-    rig.lobby.air_says(sig_event_dect_req{.ipei = moving_handset::annas_handset});
-    rig.lobby.locate(moving_handset::annas_handset);
-    run_for(10 * ticks_per_second); // the master misses a radio only after minutes
-    call_anna_in_the_lobby();
-    run_for(200 * ticks_per_second);
-    rig.net.plug_in(rig.kitchen.addr());
-    run_for(200 * ticks_per_second);
-    call_anna_in_the_lobby();
+    constexpr uint32_t until_missed = 200 * ticks_per_second;
+    for (const bool missed : {false, true}) {
+        SCOPED_TRACE(missed);
+        moving_handset rig;
+        const auto call_anna_in_the_lobby = [&] {
+            agreeing_party& bob = rig.dial(rig.bob, "10");
+            const fake_call_ptr anna = rig.rings_at(rig.lobby);
+            anna->answer();
+            rig.wait(50);
+            EXPECT_TRUE(rig.talk(*anna, bob));
+            rig.anna_hangs_up({anna, bob});
+        };
+        rig.net.unplug(rig.kitchen.addr());
+        run_for(missed ? until_missed : 0);
+        rig.lobby.air_says(sig_event_dect_req{.ipei = moving_handset::annas_handset});
+        rig.lobby.locate(moving_handset::annas_handset);
+        run_for(10 * ticks_per_second);
+        call_anna_in_the_lobby();
+        run_for(missed ? 0 : until_missed);
+        rig.net.plug_in(rig.kitchen.addr());
+        run_for(until_missed);
+        call_anna_in_the_lobby();
+    }
 }
 
 // Radio and handset agree on a key under an index that the master gives out. A radio where the

@@ -168,8 +168,8 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_find_each_other_also_after_a_paus
             for (app_call* end : {box.sip_leg, box.h323_leg})
                 end->channel.tell(channel_event_pause{});
             box.settle(6000);
-            if (sip_calls)
-                box.rig.kernel.unique_id = 0xf0000000; // as one device in two has it
+            if (!sip_calls)
+                box.rig.kernel.unique_id = 0xf0000000; // as high as some devices count
             for (app_call* end : {box.sip_leg, box.h323_leg}) {
                 box.rig.kernel.unique_id += sip_calls ? 1 : -1;
                 end->channel.tell(channel_event_unpause{});
