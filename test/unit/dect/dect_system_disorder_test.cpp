@@ -280,8 +280,12 @@ private:
         if (one_in(2))
             rtp_channels = [](media_user&, const rtp_channel_config&,
                               const media_services&) -> media_channel* { return nullptr; };
+        for (const dect_box* radio : radios_)
+            radio->air().refuses_media = one_in(4);
         for (int steps = 0; steps < 5; ++steps)
             act();
+        for (const dect_box* radio : radios_)
+            radio->air().refuses_media = false;
         system_.forwarder.capacity = capacity;
         rtp_channels = real;
     }
