@@ -37,6 +37,19 @@ bool kept_in_url(char c) {
            c == '_';
 }
 
+// Where there is no more room, the text ends behind a whole character: the escapes of the bytes in
+// front of text[i] that belong to the same one.
+size_t escapes_of_cut_character(const char* text, size_t i) {
+    const auto byte = [&](size_t at) { return static_cast<uint8_t>(text[at]); };
+    size_t bytes = 0;
+    while (bytes < 3 && bytes < i && (byte(i - bytes) & 0xc0) == 0x80 && byte(i - bytes - 1) > 0x7f)
+        ++bytes;
+    return 3 * bytes;
+}
+size_t escapes_of_cut_character(const char16_t*, size_t) {
+    return 0;
+}
+
 template <class Unit>
 size_t url_encode(const Unit* text, size_t count, char* out, size_t room) {
     char* at = out;
@@ -49,8 +62,10 @@ size_t url_encode(const Unit* text, size_t count, char* out, size_t room) {
             *at++ = c == ' ' ? '+' : c;
             continue;
         }
-        if (left < 3)
+        if (left < 3) {
+            at -= escapes_of_cut_character(text, i);
             break;
+        }
         *at++ = '%';
         *at++ = upper_digits[static_cast<uint8_t>(c) >> 4];
         *at++ = upper_digits[c & 15];

@@ -153,26 +153,18 @@ packet relay_forms::delete_route(const form& sent, const gk_to& route) {
 
 // ---- Editing
 
-// At most 128 octets when it is encoded, and no half character: a browser refuses a page with one.
-static std::string short_text(std::string text) {
-    constexpr size_t longest = 128;
-    text = str::copy_utf8(text, longest);
-    while (str::url_encode(text).size() > longest)
-        text = str::copy_utf8(text, text.size() - 1);
-    return text;
-}
-
 static std::string map_text_of(const form_fields& fields, const std::string& flags,
                                const std::string& cgpn_maps) {
     const bool counts = fields.find("counter") && fields.find("count");
     const bool has_cause = str::equal_nocase(fields["dst"], "DISC") && fields.find("cau");
     const std::string wait = fields["dial-to"] == "4000" ? "" : fields["dial-to"];
-    return lib_string(
-        "%.32s->%.32s:%E:%E,,%s,%E,%s%s%s,%s,%E,%s,%s", map_part(fields["in"]),
-        map_part(fields["out"]), short_text(fields["name"]), short_text(fields["uui"]), cgpn_maps,
-        short_text(fields["text"]), map_part(fields["dst"]), has_cause ? ":" : "",
-        has_cause ? map_part(fields["cau"]) : "", flags, counts ? fields["counter"] : "",
-        counts ? map_part(fields["count"]) : "", map_part(wait));
+    const std::string counter =
+        counts ? str::copy_utf8(fields["counter"], gk_map::max_counter_name) : "";
+    return lib_string("%.32s->%.32s:%128E:%128E,,%s,%128E,%s%s%s,%s,%E,%s,%s",
+                      map_part(fields["in"]), map_part(fields["out"]), fields["name"],
+                      fields["uui"], cgpn_maps, fields["text"], map_part(fields["dst"]),
+                      has_cause ? ":" : "", has_cause ? map_part(fields["cau"]) : "", flags,
+                      counter, counts ? map_part(fields["count"]) : "", map_part(wait));
 }
 
 packet relay_forms::edit_map(const form& sent) {
@@ -225,9 +217,9 @@ static std::string cgpn_maps_of_form(arguments words) {
             row[field->keyword] = *field->value;
         } else if (row != decltype(row)()) {
             const auto [in, name, out, restricted, screening] = std::exchange(row, {});
-            maps += lib_string("%s%s%s:%E->%s%s%s", maps.empty() ? "" : ";",
+            maps += lib_string("%s%s%s:%s->%s%s%s", maps.empty() ? "" : ";",
                                restricted == "clr" ? "R" : "", map_part(in),
-                               str::ucs2_to_latin1(str::utf8_to_ucs2(name)),
+                               gk_map::cgpn_name_text(ucs2_text::from_utf8(name)),
                                restricted == "set" ? "R" : "", map_part(out), map_part(screening));
         }
     }

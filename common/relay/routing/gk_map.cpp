@@ -15,7 +15,7 @@ constexpr std::string_view ton_letters = "uinxsa??";
 constexpr std::pair<char, uint8_t> plan_letters[] = {{'u', 0}, {'i', 1}, {'p', 9}};
 constexpr std::string_view flag_letters = "fmwnvidlxbhep";
 constexpr size_t max_map_digits = 31, max_map_name = 128, max_caret = 63, max_uui = 254;
-constexpr size_t max_counter_name = 31, max_counter_field = 127;
+constexpr size_t max_counter_field = 127;
 constexpr uint32_t ms_per_tick = 1000 / ticks_per_second;
 
 bool skip(std::string_view& text, std::string_view expected) {
@@ -67,11 +67,19 @@ bool take_mark(std::string_view& text, std::string_view signs, bool& marked) {
     return marked = true;
 }
 
-// What stands between `in` and `out`.
+bool is_latin1(std::u16string_view name) {
+    return std::ranges::all_of(name, [](char16_t unit) { return unit <= 0xff; });
+}
+
+// What stands between `in` and `out`. A name is in Latin-1, unless that lacks some of it.
 void take_name_and_arrow(std::string_view& text, gk_map& map) {
-    if (skip(text, ":"))
-        map.name = ucs2_text(
-            str::latin1_to_ucs2(str::url_decode(take_first(text, text.find("->")), max_map_name)));
+    if (skip(text, ":")) {
+        const std::string given = str::url_decode(take_first(text, text.find("->")));
+        const std::u16string read = str::utf8_to_ucs2(str::copy_utf8(given, max_map_name));
+        map.name = ucs2_text(str::is_utf8(given) && !is_latin1(read)
+                                 ? read
+                                 : str::latin1_to_ucs2(given.substr(0, max_map_name)));
+    }
     skip(text, "->");
 }
 
@@ -130,7 +138,7 @@ void read_counter_and_timeout(std::string_view text, gk_map& map) {
     const auto limit = take_field(text);
     map.limit = limit ? static_cast<uint16_t>(str::to_decimal(*limit).value_or(0)) : UINT16_MAX;
     if (map.limit)
-        map.counter = str::copy_utf8(str::url_decode(name), max_counter_name);
+        map.counter = str::copy_utf8(str::url_decode(name), gk_map::max_counter_name);
     if (const uint32_t wait = str::to_decimal(take_field(text).value_or("")).value_or(0))
         map.dial_timeout = static_cast<uint16_t>(std::clamp(wait, shortest, longest) / ms_per_tick);
 }
@@ -194,12 +202,17 @@ std::string gk_map::route_text(const std::optional<std::string>& other_cgpn_maps
                       number_if(dial_timeout != usual_dial_timeout, dial_timeout * ms_per_tick));
 }
 
+std::string gk_map::cgpn_name_text(const ucs2_text& name) {
+    return lib_string("%128E",
+                      is_latin1(name.view()) ? str::ucs2_to_latin1(name.view()) : name.utf8());
+}
+
 std::string gk_map::cgpn_maps_text() const {
     std::string all;
     for (const auto& map : cgpn_maps) {
-        all += lib_string("%s%s%s:%E->%s%s", all.empty() ? "" : ";", map->restrict_clear ? "R" : "",
-                          map->in_text(), str::ucs2_to_latin1(map->name),
-                          map->restrict_set ? "R" : "", map->out);
+        all += lib_string("%s%s%s:%s->%s%s", all.empty() ? "" : ";", map->restrict_clear ? "R" : "",
+                          map->in_text(), cgpn_name_text(map->name), map->restrict_set ? "R" : "",
+                          map->out);
         if (map->screening)
             all += lib_string("s%u", *map->screening);
     }

@@ -65,6 +65,7 @@ using gk_map_list = std::vector<std::unique_ptr<gk_map>>;
 struct gk_map {
     MEM_CLASS(gk_map, "gk_map")
     static constexpr uint16_t usual_dial_timeout = 4 * ticks_per_second;
+    static constexpr size_t max_counter_name = 31;
 
     std::string in;     // "." and "?" match any digit
     bool whole = false; // digits behind it are dropped
@@ -103,6 +104,7 @@ struct gk_map {
     std::string out_text() const { return caret ? out + '^' + *caret : out; }
     std::string route_text(const std::optional<std::string>& other_cgpn_maps = {}) const;
     std::string cgpn_maps_text() const;
+    static std::string cgpn_name_text(const ucs2_text& name);
     std::string ton_text() const; // its letter, or nothing
     std::string plan_text() const;
 };

@@ -220,6 +220,8 @@ TEST(str, hexadecimal_texts) {
 TEST(str, url_texts) {
     EXPECT_EQ(str::url_encode("a b&c/\xc3\xbc"), "a+b%26c%2F%C3%BC");
     EXPECT_EQ(str::url_encode("ab&c", 4), "ab");
+    EXPECT_EQ(str::url_encode("a\xe4\xbd\xa0", 9), "a");
+    EXPECT_EQ(str::url_encode("\xe4\xbd\xa0\xe4\xbd\xa0", 17), "%E4%BD%A0");
     EXPECT_EQ(str::url_decode("%41%00%42+%c3%BC"), "AB \xc3\xbc");
     EXPECT_EQ(str::url_decode("100%"), "100%");
     EXPECT_EQ(str::url_decode("%4x%%41"), "%4x%A");

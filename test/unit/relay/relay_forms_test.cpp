@@ -28,6 +28,72 @@ TEST(relay_forms, saving_the_number_maps_loses_nothing_else_of_an_interface) {
     }
 }
 
+TEST(relay_forms, a_text_is_after_a_restart_what_was_given) {
+    const std::string texts[] = {"Head office",
+                                 "a+b & 100%",
+                                 "%41%2B",
+                                 "\"<x>' {y}",
+                                 "/trace",
+                                 "M\xc3\xbcller",
+                                 "\xe4\xbd\xa0\xe5\xa5\xbd",
+                                 "\xf0\x9f\x93\x9e b",
+                                 "[\"",
+                                 "#=;,:"};
+    const struct {
+        const char *line, *form;
+        std::vector<const char*> fields;
+    } cases[] = {
+        {"gateway GW1 -",
+         "submit-voip /save OK /id GW1 /prot H323",
+         {"name", "gk-id", "auth-name", "stun-srv"}},
+        {"gateway GW1 -",
+         "submit-voip /save OK /id GW1 /prot SIP /addr 192.0.2.1",
+         {"proxy", "local-domain"}},
+        {"gateway GW1 -", "submit-voip /save OK /id GW1 /prot SIP /voip-type gw", {"domain=gk-id"}},
+        {"sip GW1 - RAB1",
+         "submit-sip /save OK /id GW1 /reg H323",
+         {"name", "gk-id", "auth-name", "proxy", "local-domain", "stun-srv", "h323",
+          "reg.gk-id=gk-id", "reg.auth-name=auth-name", "reg.h323=h323"}},
+        {"interface TEL1 - RAB1 !f",
+         "submit-phys /save OK /id TEL1 /reg H323 /reg.fty on",
+         {"name", "reg.gk-id=gk-id", "reg.auth-name=auth-name", "reg.h323=h323", "reg.grp=grp"}},
+    };
+    for (const auto& [line, form, fields] : cases) {
+        for (const std::string field : fields) {
+            for (const std::string& text : texts) {
+                const relay_surroundings given;
+                const auto port = start_module<fake_signaling>("test_fake_signaling", "TEL1");
+                started_relay rig({line}, {});
+                const std::string name = field.substr(0, field.find('='));
+                rig.command(lib_string("%s /%s %E", form, name, text));
+                const std::string shown = rig.command("xml-ifs");
+                const std::string expected = lib_string(
+                    " %s=\"%s\"", field.substr(field.find('=') + 1), str::xml_escape(text));
+                EXPECT_TRUE(str::contains(shown, expected)) << expected << " " << rig.lines()[0];
+            }
+        }
+    }
+}
+
+// Browsers refuse a page with half a character.
+TEST(relay_forms, long_texts_of_a_route_end_behind_a_character_and_harm_no_other) {
+    std::string text = "Ring";
+    for (int i = 0; i < 60; ++i)
+        text += "\xe4\xbd\xa0";
+    relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2", "route RT0"});
+    rig.command(lib_string("submit-route /save OK /GW1 on /in 0 /out 49 /dst GW2 /text %E /name %E "
+                           "/uui %E /counter %E /count 5 /dial-to 2000",
+                           text, text, text, text));
+    rig.command(
+        lib_string("submit-cgpn /save OK /rt RT0 /map 0 /in 1 /out 2 /name %E /cgpn on", text));
+    const std::string page = rig.command("xml-routes");
+    EXPECT_TRUE(str::is_utf8(page)) << rig.lines()[2];
+    const std::string begins = text.substr(0, 31);
+    for (const char* field : {"text", "name", "uui", "counter", "out=\"2\" name"})
+        EXPECT_TRUE(str::contains(page, lib_string("%s=\"%s", field, begins))) << field << page;
+    EXPECT_TRUE(str::contains(page, "dial-to=\"2000\"") && str::contains(page, "count=\"5\""));
+}
+
 TEST(relay_forms, the_port_of_a_peer_stays_as_long_as_its_address) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1:1730"});
     rig.command("submit-voip /save OK /id GW1 /name Town /prot H323 /addr 192.0.2.1");
