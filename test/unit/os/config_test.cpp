@@ -137,6 +137,19 @@ TEST(config, submitted_form_becomes_lines_for_the_store) {
     }
 }
 
+TEST(config, a_text_is_after_a_restart_what_was_given) {
+    for (const std::string text : {"Head office", "a+b & 100%", "%41%2B", "\"<x>', {y}", "/trace",
+                                   "M\xc3\xbcller \xe4\xbd\xa0 \xf0\x9f\x93\x9e", "[", "\\x"}) {
+        options before, after;
+        user module, requester;
+        before.mod_form(module, requester, "SIP0", words_of(lib_string("/name %E", text).c_str()));
+        serial_queue_run();
+        const words_of stored(requester.lines.at(1).c_str());
+        after.parse(arguments(stored).subspan(2));
+        EXPECT_EQ(after.name.value().view(), text) << requester.lines[1];
+    }
+}
+
 TEST(config, long_text_is_stored_whole_or_refused) {
     options o;
     user module, requester;

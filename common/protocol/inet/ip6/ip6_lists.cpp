@@ -77,8 +77,10 @@ std::string ip6_addr_list_of_form(arguments fields) {
 std::string ip6_route_list_of_form(arguments fields) {
     return list_of_rows(fields, "/r-a-", "/r-g-", [](str::view prefix, str::view gateway) {
         const str::ip_text net = read_with_prefix(prefix), via = str::to_ip(gateway);
-        return net || via ? lib_string("%a/%i@%a", net.address, net ? net.prefix : 0, via.address)
-                          : "";
+        const bool is_wrong = (!net && !prefix.empty()) || (!via && !gateway.empty());
+        return !is_wrong && (net || via) // a net that is mistyped makes no default route
+                   ? lib_string("%a/%i@%a", net.address, net ? net.prefix : 0, via.address)
+                   : "";
     });
 }
 

@@ -322,6 +322,23 @@ TEST_F(http_client, keeps_credentials_for_their_servers) {
     EXPECT_FALSE(ask_for({.addr = ip_addr::v4(10, 1, 2, 3)}).use_proxy);
 }
 
+TEST_F(http_client, keeps_an_account_as_it_was_given) {
+    const std::string user = "M\xc3\xbcller & %41+1";
+    for (const std::string url :
+         {"http://a.example/ring%20tones/", "http://a.example/a+b/", "http://a.example/?a=1%26"}) {
+        start_client("PC PC DNS");
+        command(lib_string("form /url %E /user %E /pass %E /next 0", url, user, user));
+        start_client("PC PC DNS");
+        const std::string shown = command("xml-info");
+        EXPECT_TRUE(
+            str::contains(shown, lib_string("url=\"%s\" user=\"%s\"", url, str::xml_escape(user))))
+            << shown;
+        const auto account =
+            played.ask(*the_httpclient_provider, httpclient_event_get_config{.url = url + "x"});
+        EXPECT_EQ(account.password.view(), user) << url;
+    }
+}
+
 TEST_F(http_client, ends_an_upload_that_it_cannot_hold) {
     fetcher user;
     user.send(*user.session, httpclient_event_request{.method = httpclient_method::put,

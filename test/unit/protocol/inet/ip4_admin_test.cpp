@@ -228,3 +228,23 @@ TEST_F(ip4_links, have_a_form) {
     EXPECT_EQ(stored + vars.value("PPP0", "LOCAL-AUTH"),
               "change IP0 PPP0\nwrite\nactivate\n(none)");
 }
+
+TEST_F(ip4_links, keep_their_texts_as_they_were_given) {
+    line("IP0 pppif PPP0 /port PPPOE0");
+    for (const std::string text : {"Head office", "a+b & 100%", "%41%2B", "\"<x>', {y}",
+                                   "M\xc3\xbcller \xe4\xbd\xa0", "/trace"}) {
+        for (const char* field : {"name", "ac-name", "dyndns-arg", "restart", "local.user",
+                                  "local.number-dial", "remote.user"}) {
+            const std::string given = text.substr(0, 29);
+            const std::string_view name = field;
+            command("IP0", lib_string("ip-pppif /id PPP0 /op OK /enable on /%s %E", field, given));
+            const std::string written = stored.substr(0, stored.find('\n'));
+            line("IP0 pppif " + written.substr(strlen("change IP0 ")));
+            const std::string page = command("IP0", "ip-pppif /id PPP0");
+            EXPECT_TRUE(str::contains(page, lib_string(" %s='%s'", name.substr(name.rfind('.') + 1),
+                                                       str::xml_escape(given))))
+                << written << "\n"
+                << page;
+        }
+    }
+}

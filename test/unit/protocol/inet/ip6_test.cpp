@@ -420,10 +420,17 @@ TEST_F(ip6_stack, the_form_of_an_interface_has_rows) {
     command(
         "IP6",
         "ETH0 form /mode static /a-a-0 2001%3Adb8%3A%3A2 /a-p-0 129 /a-a-1 2001:db8::1 /a-p-1 48 "
-        "/r-a-1 ::%2F0 /r-g-1 fe80::9 /r-a-2 2001:db8:: /r-g-2 fe80::8 /r-a-3 /r-g-3");
+        "/r-a-1 ::%2F0 /r-g-1 fe80::9 /r-a-2 2001:db8:: /r-g-2 fe80::8 /r-a-3 /r-g-3 "
+        "/r-a-4 2001:db8:1O:: /r-g-4 fe80::7 /r-a-5 2001:db8:10:20:21a:2bff:fe3c:4d5e%2F128 "
+        "/r-g-5 2001:db8:10:30:21a:2bff:fe3c:4d5f");
     EXPECT_EQ(stored, "rem IP6 ETH0 /mode /rt /addr\nadd IP6 ETH0 /mode static /rt "
-                      "::/0@fe80::9,2001:db8::/128@fe80::8 "
+                      "::/0@fe80::9,2001:db8::/128@fe80::8,"
+                      "2001:db8:10:20:21a:2bff:fe3c:4d5e/128@2001:db8:10:30:21a:2bff:fe3c:4d5f "
                       "/addr 2001:db8::1/48,2001:db8::2/64\nwrite\nactivate\n");
+    const size_t added = stored.find("/mode static");
+    line("IP6 ethif ETH0 " + stored.substr(added, stored.find('\n', added) - added));
+    EXPECT_TRUE(shows("ETH0 xml-info", "<route addr=\"2001:db8::/128\" gw=\"fe80::8\"/>") &&
+                shows("ETH0 xml-info", "addr=\"2001:db8:10:20:21a:2bff:fe3c:4d5e/128\""));
     line("IP6 ethif ETH0 /router-if");
     EXPECT_TRUE(shows("ETH0 xml-info", "reset=\"true\"") &&
                 shows("ETH0 icmp vars dump", "is_router=0"));

@@ -144,7 +144,7 @@ std::string pppif_form_line(const char* id, pppif_config& current, const ppp_por
     const auto keep_as_it_is = [&](const char* name, const std::string& word) {
         posted.set(name, str::url_encode(word));
     };
-    for (const char* name : {"name", "ac-name", "dyndns-arg"})
+    for (const char* name : {"name", "ac-name", "dyndns-arg", "restart"})
         if (posted.find(name))
             keep_as_it_is(name, str::url_encode(str::url_decode(posted.value_of(name))));
     keep_as_it_is("local", local.str());
