@@ -87,14 +87,6 @@ static void retry(relay_entity& call) {
     route_again(call);
 }
 
-// Two parties are left without the user who has connected them, and their gateway hasn't joined
-// them yet. When one goes, nobody else would let go the other.
-static void release_party_left(relay_entity& call) {
-    if (relay_entity* partner = call.transfer.peer)
-        for (relay_connector* leg : {&partner->incoming, &partner->outgoing})
-            leg->send(sig_event_rel{});
-}
-
 static void after_release(relay_connector& from, sig_event_rel& rel, bool completable) {
     using step = call_transfer::step;
     relay_entity& call = from.entity;
@@ -104,7 +96,11 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
         return on_transfer_call_released(from);
     case step::identifying:
     case step::awaits_held_call:
-        return to.has_call() ? void() : release_party_left(call);
+        if (call.transfer.source == &from) // his party waits for the other one
+            return call.transfer.at == step::identifying ? await_gateway(call) : void();
+        if (!to.has_call())
+            return release_party_left(call);
+        break;
     case step::joined_at_setup:
         return;
     case step::none:
@@ -129,6 +125,7 @@ static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_st
     relay_entity& call = from.entity;
     const bool completable = may_be_completed(from, rel.cause) && from.speaks(voip_protocol::h323);
     from.close();
+    release_replaced_leg(from);
     call.routing.leg_ended(rel.cause);
     call.timer.stop();
     call.relay.records.call_event("Rel", from);
@@ -164,7 +161,8 @@ void on_rel(relay_connector& from, event& e) {
         call.relay.records.report_fault(from, {protocol_error, "Protocol Error", "RELAY", 1});
     call.progress.clear();
     const context_t line = from.line_context();
-    pass_facilities(from, e);
+    if (!call.moh_relay) // music takes no part in services
+        pass_facilities(from, e);
     relay_connector* const moved = call.relay.calls.find_leg(line);
     release_leg(moved ? *moved : from, rel, before);
 }

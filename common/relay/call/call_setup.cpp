@@ -5,6 +5,7 @@
 #include "common/relay/media/moh_relay.h"
 #include "common/relay/service/enum_routing.h"
 #include "common/relay/service/facilities.h"
+#include "common/relay/service/relay_transfer.h"
 #include "common/voip/fty_event.h"
 #include "common/voip/media/channels.h"
 
@@ -273,6 +274,11 @@ void on_info(relay_connector& from, sig_event_info& info) {
 // ---- The timer
 
 void on_call_timer(relay_entity& call) {
+    if (call.transfer.at == call_transfer::step::identifying)
+        return join_for_gateway(call);
+    if (std::exchange(call.attempt.redirected, false) &&
+        !call.progress.is(relay_call_state::connected))
+        return call.outgoing.send(sig_event_rel{});
     if (call.outgoing.has_call())
         return send_next_post_dial_digit(call);
     if (!call.incoming.has_call())

@@ -1,5 +1,6 @@
 #include "common/relay/call/relay_call_flow.h"
 
+#include "common/lib/date.h"
 #include "common/relay/call/call_setup.h"
 #include "common/relay/call/relayfty.h"
 #include "common/relay/media/media_relay.h"
@@ -149,23 +150,32 @@ private:
     // ---- The answer
 
     void exchange_dates(sig_event_conn& e) const {
-        constexpr int64_t tolerance = 90; // seconds; the element has none
-        if (const auto& told = e.datetime.octets; from_.at.set_time && e.datetime.length >= 5) {
-            const int64_t date = kernel::local_to_date({.tm_min = told[4],
-                                                        .tm_hour = told[3],
-                                                        .tm_mday = told[2],
-                                                        .tm_mon = told[1] - 1,
-                                                        .tm_year = told[0] + 100,
-                                                        .tm_isdst = -1}); // as the season has it
-            if (date > 0 && std::abs(date - kernel::get_date()) > tolerance)
-                kernel::set_date(date);
-        }
+        if (from_.at.set_time && e.datetime.length >= 5)
+            follow_clock_of(e.datetime.octets);
         if (!to_.at.generate_time)
             return;
         const std::tm now = kernel::get_local_date();
         const auto octet = [](int value) { return static_cast<uint8_t>(value); };
         e.datetime = {octet(now.tm_year % 100), octet(now.tm_mon + 1), octet(now.tm_mday),
                       octet(now.tm_hour), octet(now.tm_min)};
+    }
+
+    // The network tells what its clocks on the wall show. In the night in which summer ends that is
+    // the same twice, and ours isn't wrong while it shows that too.
+    static void follow_clock_of(std::span<const uint8_t> told) {
+        constexpr int64_t tolerance = 90; // seconds; the element has none
+        const std::tm shown{.tm_min = told[4],
+                            .tm_hour = told[3],
+                            .tm_mday = told[2],
+                            .tm_mon = told[1] - 1,
+                            .tm_year = told[0] + 100,
+                            .tm_isdst = -1}; // as the season has it
+        const int64_t reading = lib_timegm(shown);
+        const int64_t date = reading ? kernel::local_to_date(shown) : 0; // some tell only zeros
+        const auto is_near = [](int64_t a, int64_t b) { return std::abs(a - b) <= tolerance; };
+        if (date > 0 && !is_near(date, kernel::get_date()) &&
+            !is_near(reading, lib_timegm(kernel::get_local_date())))
+            kernel::set_date(date);
     }
 
     void on_conn(sig_event_conn& e) {
@@ -197,7 +207,7 @@ private:
             call_.timer.start(ticks_per_second);
     }
 
-    void on_conn_ack(sig_event_conn_ack&) { release_replaced_leg(call_); }
+    void on_conn_ack(sig_event_conn_ack&) { release_replaced_leg(from_); }
 
     // ---- During the call
 

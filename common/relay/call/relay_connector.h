@@ -45,7 +45,8 @@ struct leg_facts {
     bool disconnect_sent = false, release_pending = false;
     bool no_cdr = false;
     std::optional<tone> playing;
-    uint32_t changes_at_once = 0; // of the remote party, within one second
+    call_link<relay_connector> replaces; // a leg that is let go when this one has its answer
+    uint32_t changes_at_once = 0;        // of the remote party, within one second
 
     const char *media_prot = nullptr, *media_mode = nullptr;
     sig_event_media_info::direction tx_media, rx_media;

@@ -125,7 +125,7 @@ void relay_entity::describe(const void* entity, packet& into) {
              {"accept", &e.incoming},
              {"transfer source", source},
              {"transfer destination", source ? e.transfer.destination.get() : nullptr},
-             {"release on connect ack", e.transfer.release_on_connect_ack}})
+             {"release on connect ack", e.incoming.replaces}})
         if (leg)
             into.put_tail(leg_dump(label, *leg));
 }

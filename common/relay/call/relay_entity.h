@@ -41,6 +41,7 @@ struct relay_attempt {
     std::string enum_number;                   // that is being looked up: "+491"
     context_t lookup = 0;
     bool more_digits = false; // have come since
+    bool redirected = false;  // it has named another destination, and the caller has to go there
 };
 
 // ---- Of the services, whose files alone write these
@@ -65,7 +66,6 @@ struct call_transfer {
     call_link<relay_entity> peer;
     call_link<relay_connector> source;      // the leg of who transfers
     call_link<relay_connector> destination; // that of who is transferred
-    call_link<relay_connector> release_on_connect_ack;
     uint32_t ect_link_id = 0;
     call_link<relay_connector> ect_leg;     // that has asked for it
     call_link<relay_connector> proposed_to; // path replacement

@@ -21,9 +21,22 @@ public:
 private:
     static constexpr int32_t q932_encoding = 0, h450_encoding = 1;
 
-    bool is_understood() const {
+    // A SIP leg has ended with its 302. Unless the caller follows that, the next route gets its
+    // turn.
+    void await_caller() {
+        constexpr uint32_t for_caller = 10 * ticks_per_second;
         facility_entity* const reader = to.facilities();
-        return reader && (call.interprets() || reader->accepts(encoding));
+        if (!reader || (!call.interprets() && !reader->accepts(encoding))) {
+            from.send(sig_event_rel{});
+            fate = dropped;
+        } else {
+            call.attempt.redirected = true;
+            call.timer.start(for_caller);
+        }
+    }
+    void caller_answers(uint8_t error) {
+        if (std::exchange(call.attempt.redirected, false) && error)
+            call.outgoing.send(sig_event_rel{});
     }
     event deflection() const {
         return fty_event_diversion_calldeflection{call.diversion.rerouted_to, true};
@@ -36,11 +49,9 @@ private:
         for (fty_party* party : {&e.last_rerouting, &e.calling, &e.original_called})
             party->number = map_across(from, number_role::calling, party->number);
         e.called.number = map_across(from, number_role::called, e.called.number);
-        if (from.speaks(voip_protocol::sip) && !is_understood()) { // its 302 has ended that call
-            from.send(sig_event_rel{});
-            fate = dropped;
-        }
-        if (!call.interprets())
+        if (from.speaks(voip_protocol::sip) && !from.is_incoming())
+            await_caller();
+        if (!call.interprets() || fate.is == dropped)
             return;
         if (encoding == h450_encoding) {
             call.diversion.rerouted_to = e.called.number;
@@ -53,11 +64,13 @@ private:
 
     void on_reroute_result(fty_event_diversion_callreroute_result& e) {
         if (!call.interprets())
-            return;
+            return caller_answers(e.error);
         if (e.error && from.has_call() && encoding == q932_encoding && call.diversion.rerouted_to) {
             call.diversion.deflection_sent = true;
             from.send_facility(deflection());
             fate = dropped;
+        } else {
+            caller_answers(e.error);
         }
         report_result(to, e.error);
     }
@@ -76,6 +89,7 @@ private:
     void on_deflection_result(fty_event_diversion_calldeflection_result& e) {
         if (!call.interprets())
             return;
+        caller_answers(e.error);
         report_result(from, e.error);
         if (from.has_call() && encoding == q932_encoding && call.diversion.deflection_sent)
             replace_by(fty_event_diversion_callreroute_result{e.error}, known);

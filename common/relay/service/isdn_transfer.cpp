@@ -20,14 +20,19 @@ void connect_far_ends(relay_connector& first, relay_connector& second) {
         return join_transfer(transferred, second);
     if (transferred.at.gk || target.at.gk || transferred.at.id != target.at.id)
         return pause_and_join(transferred, second);
+    if (!target.send_facility(fty_event_ct_identify{}))
+        return pause_and_join(transferred, second);
     first.entity.transfer.peer = second.entity.link();
     second.entity.transfer.peer = first.entity.link();
-    if (target.send_facility(fty_event_ct_identify{}))
-        first.entity.transfer.at = call_transfer::step::identifying;
+    first.entity.transfer.at = call_transfer::step::identifying;
+    second.entity.transfer.at = call_transfer::step::awaits_held_call;
+    await_gateway(first.entity);
 }
 
 void mark_transferring(relay_connector& first, relay_connector& second) {
     for (relay_connector* leg : {&first, &second}) {
+        end_earlier_transfer(leg->entity);
+        leg->entity.transfer.peer = {};
         leg->entity.transfer.source = leg->link();
         leg->entity.transfer.destination = leg->other().link();
     }
@@ -46,7 +51,7 @@ template <class Fits>
 relay_connector* leg_of_other_call(const relay_entity& call, Fits fits) {
     for (relay_entity* other : call.relay.calls.all())
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
-            if (other != &call && fits(*leg))
+            if (other != &call && leg->other().has_call() && fits(*leg))
                 return leg;
     return nullptr;
 }
@@ -59,10 +64,16 @@ relay_connector* leg_at(relay_entity& call, const id8& interface) {
 
 // ---- Path replacement (ISO/IEC 13874)
 
-uint32_t next_pr_call_id() {
+// One that no other call still has.
+uint32_t next_pr_call_id(const relay_entity& call) {
     constexpr uint32_t highest = 9999;
     static uint32_t last = 0;
-    return last = last % highest + 1;
+    for (uint32_t tries = 0; tries < highest; ++tries) {
+        last = last % highest + 1;
+        if (!call.relay.calls.path_partner(call, last))
+            break;
+    }
+    return last;
 }
 
 // By which the relay knows its own proposals: from the device's short serial, "0a-1b-2c".
@@ -84,6 +95,8 @@ void replace_path(relay_connector& from, relay_entity& other) {
     from.exchange(*shortcut);
     if (was_held)
         from.other().send_facility(fty_event_remote_retrieve{});
+    for (relay_connector* leg : {&from, &from.other()})
+        meet_new_party(*leg);
     from.entity.unpause_both();
     other.routing.settle();
     other.incoming.send(sig_event_disc{});
@@ -171,7 +184,7 @@ private:
     }
 
     void execute(relay_connector* second) {
-        if (!second)
+        if (!second || !to.has_call())
             return;
         mark_transferring(from, *second);
         connect_far_ends(from, *second);
@@ -197,11 +210,11 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
         for (relay_entity& other : call.relay.calls.with_conference_id(*told->conf_id))
             partner = partner || &other == &call ? partner : &other;
     if (partner) {
-        call.ids.set_pr_call_id(next_pr_call_id());
+        call.ids.set_pr_call_id(next_pr_call_id(call));
         partner->ids.set_pr_call_id(call.ids.pr_call_id());
     }
     if (end_designation == secondary_end) {
-        const uint32_t id = next_pr_call_id();
+        const uint32_t id = next_pr_call_id(call);
         if (from.send_facility(
                 fty_event_qsig_pr_propose{packet(std::to_string(id)), own_pinx_number()})) {
             call.ids.set_pr_call_id(id);
@@ -245,9 +258,39 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
     call.progress.go_on_in(relay_call_state::clearing);
 }
 
+// ---- By the gateway of both parties
+
+void await_gateway(relay_entity& call) {
+    call.timer.start(5 * ticks_per_second);
+}
+
+void join_for_gateway(relay_entity& call) {
+    relay_connector* const transferred = call.transfer.destination;
+    relay_entity* const other = call.transfer.peer;
+    relay_connector* const replaced = other ? other->transfer.source.get() : nullptr;
+    if (!transferred || !replaced || !replaced->other().has_call()) {
+        call.transfer.at = call_transfer::step::none;
+        return transferred ? transferred->send(sig_event_rel{}) : void();
+    }
+    for (relay_entity* each : {&call, other}) // the user's releases have cleared them
+        each->progress.go_on_in(relay_call_state::connected);
+    pause_and_join(*transferred, *replaced);
+    for (relay_connector* leg : {&call.outgoing, &call.incoming}) // the user may still be there
+        leg->send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
+    release_if_idle(call);
+}
+
+void release_party_left(relay_entity& call) {
+    if (relay_entity* partner = call.transfer.peer)
+        for (relay_connector* leg : {&partner->incoming, &partner->outgoing})
+            leg->send(sig_event_rel{});
+}
+
 void release_waiting_transfer(const relay_connector& held) {
     for (relay_entity* other : held.entity.relay.calls.all()) {
-        if (other == &held.entity || !other->progress.is(relay_call_state::transfer))
+        const call_transfer& transfer = other->transfer;
+        if (other == &held.entity || transfer.at != call_transfer::step::awaits_held_call ||
+            transfer.peer) // it waits for its gateway now
             continue;
         for (relay_connector* leg : {&other->outgoing, &other->incoming})
             if (are_of_one_user(*leg, held))

@@ -29,12 +29,20 @@ static void renumber(relay_entity& call) {
     }
 }
 
-// The feature codes of a phone that has left: else it stays busy while the others talk.
+// Feature codes serve the phone at the port, and leave with it: else it stays busy.
 static void end_features(relay_connector& leg) {
     const gk_interface* port = leg.entity.relay.interfaces.find(leg.other().at.id);
     const gk_interface* registration = port ? port->registration() : nullptr;
     if (leg.hook && (!registration || registration->id() != leg.at.id))
         leg.hook.take()->end();
+}
+
+void meet_new_party(relay_connector& leg) {
+    end_features(leg);
+    if (std::exchange(leg.remote_hold, false))
+        leg.send_facility(fty_event_remote_retrieve{});
+    if (leg.playing == tone::hold && leg.entity.progress.is(relay_call_state::connected))
+        leg.play({}); // it was held at a port
 }
 
 static void record_join(relay_connector& ending_leg, relay_connector& new_place) {
@@ -54,18 +62,12 @@ static void record_join(relay_connector& ending_leg, relay_connector& new_place)
 void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     relay_entity &ending = transferred.entity, &going_on = replaced.entity;
     transferred.exchange(replaced);
-    end_features(going_on.incoming);
-    end_features(going_on.outgoing);
     for (relay_entity* call : {&ending, &going_on})
         if (call->incoming.channel() && call->outgoing.channel())
             call->unpause_both();
     for (relay_connector* leg :
          {&going_on.incoming, &going_on.outgoing, &ending.incoming, &ending.outgoing})
-        if (leg->remote_hold)
-            leg->send_facility(fty_event_remote_retrieve{});
-    for (relay_connector* leg : {&going_on.incoming, &going_on.outgoing}) // held at a port
-        if (leg->playing == tone::hold && going_on.progress.is(relay_call_state::connected))
-            leg->play({});
+        meet_new_party(*leg);
     going_on.progress.take_alert_of(ending.progress);
     ending.progress.end_record();
     renumber(ending);
@@ -73,8 +75,8 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
     record_join(transferred.other(), replaced);
 
     for (relay_connector* leg : {&going_on.incoming, &going_on.outgoing})
-        if (leg->local || leg->src_name)
-            leg->send_facility(fty_event_ct_complete{.redirection = {leg->local, leg->src_name}});
+        if (const ucs2_text& name = leg->other().src_name; leg->local || name)
+            leg->send_facility(fty_event_ct_complete{.redirection = {leg->local, name}});
     if (ending.progress.is(relay_call_state::clearing) ||
         going_on.progress.is(relay_call_state::clearing))
         for (relay_connector* leg :
@@ -98,20 +100,26 @@ void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
 
 // ---- A new call to the target
 
+// That of the user who has asked for the identity. The new call that a transfer makes has it too,
+// but its user is in the old one.
+static relay_connector* leg_of_identity(uint32_t id, const relay_entity& other_than) {
+    for (const relay_entity& call : other_than.relay.calls.with_transfer_id(id))
+        if (relay_connector* user = call.transfer.source;
+            &call != &other_than && user && &user->entity == &call)
+            return user;
+    return nullptr;
+}
+
 // A port that has no channel for the new call already has the target, in the call of that identity.
 static bool join_at_port(relay_entity& call) {
     relay_connector* const source = call.transfer.source;
-    for (relay_entity& other : call.relay.calls.with_transfer_id(call.ids.transfer_id())) {
-        relay_connector* const replaced = other.transfer.source;
-        if (&other == &call || !source || !replaced || &replaced->entity == &source->entity)
-            continue;
-        source->send(
-            sig_event_rel{.facilities = source->encode_alone(fty_event_ct_initiate_result{})});
-        replaced->send(sig_event_rel{});
-        pause_and_join(call.incoming, *replaced);
-        return true;
-    }
-    return false;
+    relay_connector* const replaced = leg_of_identity(call.ids.transfer_id(), call);
+    if (!source || !replaced || &replaced->entity == &source->entity)
+        return false;
+    source->send(sig_event_rel{.facilities = source->encode_alone(fty_event_ct_initiate_result{})});
+    replaced->send(sig_event_rel{});
+    pause_and_join(call.incoming, *replaced);
+    return true;
 }
 
 static bool place_transfer_call(relay_entity& call) {
@@ -137,6 +145,15 @@ static bool release_transferring_user(relay_entity& call,
         source->send(sig_event_rel{.cause = call.routing.cause(),
                                    .facilities = source->encode_alone(result)});
     return true;
+}
+
+void end_earlier_transfer(relay_entity& call) {
+    release_transferring_user(call, {});
+}
+
+static void begin_step(relay_entity& call, transfer_step next) {
+    end_earlier_transfer(call);
+    call.transfer.at = next;
 }
 
 static fty_event_ct_initiate_result failure_of(const relay_entity& call) {
@@ -168,6 +185,8 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
                         .private_net = moving.at.private_net};
     call.incoming.media = moving.media;
     call.incoming.remote = moving.remote; // a further transfer tells it too
+    call.incoming.src_name = moving.src_name;
+    call.incoming.ref = moving.ref; // an ISDN phone may be the next to transfer
     call.incoming.take_line_of(moving);
     call.incoming.paused = true;
     call.incoming.sending_complete = true;
@@ -216,41 +235,40 @@ void on_transfer_call_released(relay_connector& leg) {
 static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& asked) {
     relay_entity& call = from.entity;
     if (!asked.id) {
-        call.transfer.at = transfer_step::anonymous_setup;
+        begin_step(call, transfer_step::anonymous_setup);
         return false;
     }
-    const auto named = call.relay.calls.with_transfer_id(asked.id);
-    if (named.empty() || &named.front() == &call || from.other().has_call())
+    relay_connector* const source = leg_of_identity(asked.id, call);
+    if (!source || from.other().has_call())
         return false;
-    relay_entity& old = named.front();
-    relay_connector *const source = old.transfer.source, *const target = old.transfer.destination;
+    const relay_entity& old = source->entity;
+    relay_connector& target = source->other();
     const bool rings = old.progress.is(relay_call_state::alerting);
-    if (!source || !target || !source->has_call() || !target->has_call() ||
+    if (!source->has_call() || !target.has_call() ||
         (!rings && !old.progress.is(relay_call_state::connected))) {
-        call.relay.note("relay::setup_transfer() failed (%x,%x,%u)",
-                        source ? source->line_context() : 0, target ? target->line_context() : 0,
-                        old.progress.state());
+        call.relay.note("relay::setup_transfer() failed (%x,%x,%u)", source->line_context(),
+                        target.line_context(), old.progress.state());
         return false;
     }
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
-    call.transfer.at = transfer_step::joined_at_setup;
+    begin_step(call, transfer_step::joined_at_setup);
     call.progress.go_on_in(old.progress.state());
     if (rings) {
         from.send(sig_event_alert{.facilities = std::move(result)});
         source->send(sig_event_rel{});
     } else {
         from.send(sig_event_conn{.facilities = std::move(result), .media = media_selected()});
-        call.transfer.release_on_connect_ack = source->link();
+        from.replaces = source->link();
     }
     from.send_to_channel(channel_event_pause{});
-    target->send_to_channel(channel_event_pause{});
-    join_transfer(*target, from.other());
+    target.send_to_channel(channel_event_pause{});
+    join_transfer(target, from.other());
     call.transfer.at = transfer_step::none;
     return true;
 }
 
-void release_replaced_leg(relay_entity& call) {
-    if (relay_connector* replaced = std::exchange(call.transfer.release_on_connect_ack, {}))
+void release_replaced_leg(relay_connector& by) {
+    if (relay_connector* replaced = std::exchange(by.replaces, {}))
         replaced->send(sig_event_rel{});
 }
 
@@ -284,15 +302,23 @@ public:
     }
 
 private:
-    // Four digits, the first in the lowest byte.
-    void on_identify(fty_event_ct_identify&) {
+    // Four digits, the first in the lowest byte. Calls may stand for longer than it takes to begin
+    // again at 0000.
+    uint32_t free_identity() const {
         constexpr int identities = 10000;
-        const std::string digits = lib_string("%04i", relay.next_transfer_id);
-        relay.next_transfer_id = (relay.next_transfer_id + 1) % identities;
         uint32_t id = 0;
-        little_endian_reader(digits).u32(id);
-        release_transferring_user(call, {}); // who waits for the answer in a transfer before
-        call.transfer.at = transfer_step::identified;
+        for (int tries = 0; tries < identities; ++tries) {
+            little_endian_reader(lib_string("%04i", relay.next_transfer_id)).u32(id);
+            relay.next_transfer_id = (relay.next_transfer_id + 1) % identities;
+            if (relay.calls.with_transfer_id(id).empty())
+                break;
+        }
+        return id;
+    }
+
+    void on_identify(fty_event_ct_identify&) {
+        const uint32_t id = free_identity();
+        begin_step(call, transfer_step::identified);
         call.transfer.source = from.link();
         call.transfer.destination = to.link();
         call.ids.set_transfer_id(id);
@@ -311,12 +337,10 @@ private:
     }
 
     relay_connector* identified_leg(uint32_t id) const {
-        for (relay_entity& other : relay.calls.with_transfer_id(id))
-            if (relay_connector* leg = other.transfer.source;
-                &other != &call && other.transfer.at == transfer_step::identified && leg &&
-                leg->at.id == from.at.id && leg->other().has_call())
-                return leg;
-        return nullptr;
+        relay_connector* const leg = leg_of_identity(id, call);
+        const bool fits = leg && leg->entity.transfer.at == transfer_step::identified &&
+                          leg->at.id == from.at.id && leg->other().has_call();
+        return fits ? leg : nullptr;
     }
 
     void on_initiate(fty_event_ct_initiate& e) {
@@ -341,19 +365,11 @@ private:
         }
     }
 
-    // The far side has been asked to connect two of its parties, who have only each other left.
     void on_initiate_result(fty_event_ct_initiate_result& e) {
-        if (call.transfer.at != transfer_step::identifying || !e.error) {
+        if (call.transfer.at == transfer_step::identifying && e.error)
+            join_for_gateway(call);
+        else
             fate = unknown;
-            return;
-        }
-        relay_entity* const other = call.transfer.peer;
-        relay_connector* const replaced = other ? other->transfer.source.get() : nullptr;
-        if (!replaced)
-            return from.send(sig_event_rel{});
-        call.progress.go_on_in(relay_call_state::connected); // the user's release has cleared it
-        pause_and_join(from, *replaced);
-        release_if_idle(call);
     }
 
     // That of a setup has been looked at before its route.

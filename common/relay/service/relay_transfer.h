@@ -12,13 +12,18 @@ namespace tarv_os {
 // which goes on. His first call is left with both of his legs, and ends.
 void join_transfer(relay_connector& transferred, relay_connector& replaced);
 void pause_and_join(relay_connector& transferred, relay_connector& replaced);
+// Nobody else can end what the former party at the other leg has done to this one.
+void meet_new_party(relay_connector& leg);
 
 // By an FTY_CT_SETUP in its setup; it needs no route.
 bool replaces_another_call(relay_entity& call);
 packet_list transfer_setup_facility(const relay_entity& call);
 void complete_transfer_initiate(relay_entity& call); // at the first sign of life of the target
 void on_transfer_call_released(relay_connector& leg);
-void release_replaced_leg(relay_entity& call); // when the new one has got its answer
+void release_replaced_leg(relay_connector& by); // which has got its answer, or has left
+// Who has transferred a party, and waits for the target's answer, is let go when that party takes
+// part in the next transfer.
+void end_earlier_transfer(relay_entity& call);
 
 // ---- isdn_transfer.cpp: explicit transfer, path replacement, and transfer by hanging up
 
@@ -27,5 +32,10 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
 void transfer_by_release(relay_connector& released, relay_call_state before);
 // The held call goes on with its user, or has ended. Who waits to be connected with it is let go.
 void release_waiting_transfer(const relay_connector& held);
+
+// Two parties of one gateway, which has been asked to connect them, have only each other left.
+void await_gateway(relay_entity& call);
+void join_for_gateway(relay_entity& call);   // it has refused, or doesn't answer
+void release_party_left(relay_entity& call); // the other one has gone
 
 } // namespace tarv_os

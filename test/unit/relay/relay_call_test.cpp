@@ -278,6 +278,11 @@ public:
             return place_call();
         if (one_in(40))
             return rig_.update(configuration(one_in(2)));
+        if (fake_signaling& line = rig_.line(pick({"GW1", "GW2", "GW3"})); one_in(25)) {
+            line.refuses_media = one_in(2);
+            line.full = one_in(3);
+            return;
+        }
         if (one_in(15))
             return run_for(below(6 * ticks_per_second));
         const fake_call_ptr call = one_of(calls_);
@@ -286,6 +291,10 @@ public:
         take_calls();
     }
     void wind_up() {
+        for (size_t i = 0; take_calls(), i < calls_.size(); ++i)
+            calls_[i]->give_up_waiting();
+        run_for(600 * ticks_per_second);
+        EXPECT_EQ(started_relay::calls_with_one_party(), "");
         for (size_t ended = 0; take_calls(), ended < calls_.size(); ++ended) {
             calls_[ended]->slow = false;
             if (!calls_[ended]->closed())

@@ -16,7 +16,10 @@ namespace {
 // Reads every encoding that a test says a facility has.
 struct port_facilities final : facility_entity {
     using facility_entity::facility_entity;
-    packet encode(const event& facility) override { return event_to_packet(facility.clone()); }
+    static inline bool fails = false;
+    packet encode(const event& facility) override {
+        return fails ? packet() : event_to_packet(facility.clone());
+    }
     event decode(const packet& p) override {
         return p.held_event() ? p.held_event()->clone() : event();
     }
@@ -31,7 +34,8 @@ struct isdn_port : fake_signaling {
         made->bind(user, context);
         return made;
     }
-    voip_protocol get_prot() override { return voip_protocol::tsip; }
+    voip_protocol get_prot() override { return protocol; }
+    voip_protocol protocol = voip_protocol::tsip;
 
     // The relay's second listener is that for signalling outside of calls.
     void tell_outside_calls(event facility) {
@@ -158,6 +162,28 @@ TEST(relay_transfer, two_calls_of_one_user_are_joined) {
     EXPECT_EQ(transferred->last<fty_event_ct_complete>().redirection.number.digits(), "30");
     target->hang_up();
     EXPECT_TRUE(transferred->closed());
+}
+
+TEST(relay_transfer, a_name_goes_with_its_number) {
+    services_rig rig;
+    const auto [caller, user] = rig.connect("GW1", "GW2", "20");
+    caller->say_facility(fty_event_ct_complete{
+        .redirection = {party_number::from_text("10"), ucs2_text::from_utf8("Anna")}});
+    const auto [consultation, target] = rig.connect("GW2", "GW3", "30");
+    user->say_facility(fty_event_ct_initiate{.id = identity_of(*consultation)});
+    EXPECT_EQ(target->last<fty_event_ct_complete>().redirection.name.utf8(), "Anna");
+    EXPECT_FALSE(caller->last<fty_event_ct_complete>().redirection.name);
+}
+
+TEST(relay_transfer, an_identity_that_a_call_still_has_is_given_to_no_other) {
+    services_rig rig;
+    const auto [first, party] = rig.connect("GW1", "GW2", "20");
+    const auto [second, other] = rig.connect("GW1", "GW3", "30");
+    const uint32_t taken = identity_of(*first);
+    for (int i = 0; i < 10000; ++i) {
+        ASSERT_NE(identity_of(*second), taken);
+        second->heard();
+    }
 }
 
 TEST(relay_transfer, the_relay_calls_the_target_and_lets_the_user_go_when_it_rings) {
@@ -316,6 +342,36 @@ TEST(relay_transfer, when_the_gateway_never_joins_them_both_parties_leave_togeth
     }
 }
 
+TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answer) {
+    for (const bool asks : {true, false}) {
+        services_rig rig("i");
+        const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
+        if (asks)
+            held->say_facility(fty_event_q950_ect_execute{});
+        for (const fake_call_ptr& leg : {active, held})
+            leg->say(sig_event_rel{.transfer = !asks});
+        run_for(6 * ticks_per_second);
+        EXPECT_TRUE(first->joined_anew_with(*second));
+        second->hang_up();
+        EXPECT_TRUE(first->closed());
+    }
+}
+
+TEST(relay_transfer, who_has_been_transferred_may_transfer_in_his_turn) {
+    services_rig rig;
+    const auto [phone, user] = rig.connect("BRI1", "GW2", "20");
+    phone->say(sig_event_cei{.reference = 7});
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    const fake_call_ptr first = rig.line("GW3").take_call();
+    first->answer();
+    const auto [consultation, second] = rig.connect("BRI1", "GW1", "10");
+    phone->say(sig_event_hold{});
+    consultation->say(sig_event_cei{.reference = 7});
+    for (const fake_call_ptr& leg : {consultation, phone})
+        leg->say(sig_event_rel{.transfer = true});
+    EXPECT_TRUE(first->joined_anew_with(*second));
+}
+
 TEST(relay_transfer, who_has_transferred_a_call_is_let_go_when_its_party_transfers_on) {
     services_rig rig;
     const auto [user, party] = rig.connect("GW1", "GW2", "20");
@@ -424,9 +480,33 @@ TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
     }
 }
 
+TEST(relay_facilities, a_redirection_that_the_caller_does_not_follow_leads_to_the_next_route) {
+    for (const bool refuses : {true, false}) {
+        const relay_surroundings given;
+        const auto phones = start_module<isdn_port>("test_isdn_port", "BRI1"),
+                   provider = start_module<isdn_port>("test_isdn_port", "BRI2"),
+                   next = start_module<isdn_port>("test_isdn_port", "BRI3");
+        provider->protocol = voip_protocol::sip;
+        const started_relay relay({"interface BRI1 - . -", "interface BRI2 - . -",
+                                   "interface BRI3 - . -",
+                                   "route RT0 /from BRI1 /to BRI2 2->2 /to BRI3 2->2"},
+                                  {});
+        const fake_call_ptr phone = phones->offer(started_relay::setup_to("20"));
+        provider->take_call()->say_facility(
+            fty_event_diversion_callreroute{.called = {party_number::from_text("7")}});
+        EXPECT_EQ(phone->last<fty_event_diversion_callreroute>().called.number.digits(), "7");
+        EXPECT_FALSE(next->take_call());
+        if (refuses)
+            phone->say_facility(fty_event_diversion_callreroute_result{1});
+        else
+            run_for(11 * ticks_per_second);
+        EXPECT_TRUE(next->take_call());
+    }
+}
+
 // ---- The time that ISDN tells
 
-TEST(relay_facilities, the_clock_follows_isdn_also_in_summer) {
+TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_its_last_night) {
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     tzset();
     const relay_surroundings given;
@@ -435,11 +515,23 @@ TEST(relay_facilities, the_clock_follows_isdn_also_in_summer) {
     const started_relay relay({"interface BRI1 - . - /set-time", "interface BRI2 - . -",
                                "route RT0 /from BRI2 /to BRI1 2->2"},
                               {});
-    for (const auto& [noon, month] : {std::pair(1768474800, 1), {1784109600, 7}}) {
+    constexpr int64_t when_summer_ends = 1792888200; // half past two, for the first time
+    const struct {
+        int64_t own;
+        std::array<uint8_t, 5> told; // year, month, day, hour, minute
+        int64_t then;
+    } cases[] = {{0, {26, 1, 15, 12, 0}, 1768474800},
+                 {0, {26, 7, 15, 12, 0}, 1784109600},
+                 {1784109530, {26, 7, 15, 12, 0}, 1784109530},
+                 {when_summer_ends, {26, 10, 25, 2, 30}, when_summer_ends},
+                 {when_summer_ends + 3600, {26, 10, 25, 2, 30}, when_summer_ends + 3600},
+                 {1784109600, {0, 0, 0, 0, 0}, 1784109600}};
+    for (const auto& [own, told, then] : cases) {
+        kernel::set_date(own);
         const fake_call_ptr caller = phones->offer(started_relay::setup_to("20"));
         exchange->take_call()->say(
-            sig_event_conn{.datetime = {26, static_cast<uint8_t>(month), 15, 12, 0}});
-        EXPECT_EQ(kernel::get_date(), noon);
+            sig_event_conn{.datetime = {told[0], told[1], told[2], told[3], told[4]}});
+        EXPECT_EQ(kernel::get_date(), then);
     }
     unsetenv("TZ");
     tzset();
@@ -631,13 +723,12 @@ public:
     using chance::chance;
 
     void step() {
-        std::vector<fake_call_ptr> open;
-        for (const char* id : {"GW1", "GW2", "GW3", "GW4", "BRI1"})
-            std::ranges::copy(rig_.line(id).open_calls(), std::back_inserter(open));
-        std::erase(open, first_listener_);
+        const std::vector<fake_call_ptr> open = open_calls();
         if (open.empty() || one_in(5))
             rig_.dial(pick({"GW1", "GW2", "BRI1"}), pick({"1", "2", "4", "5"}),
                       one_in(4) ? any_facility() : event());
+        else if (one_in(25))
+            make_trouble();
         else if (one_in(6))
             answer_lookups();
         else if (one_in(8))
@@ -648,6 +739,14 @@ public:
             one_of(open)->say(any_message());
     }
     void wind_up() {
+        end_trouble();
+        for (int round = 0; round < 5; ++round) {
+            answer_lookups();
+            for (const fake_call_ptr& call : open_calls())
+                call->give_up_waiting();
+        }
+        run_for(600 * ticks_per_second);
+        EXPECT_EQ(started_relay::calls_with_one_party(), "");
         for (int round = 0; round < 3; ++round) { // a release may lead to the next route
             answer_lookups();
             rig_.hang_up_all();
@@ -656,6 +755,29 @@ public:
     }
 
 private:
+    std::vector<fake_call_ptr> open_calls() {
+        std::vector<fake_call_ptr> open;
+        for (const char* id : {"GW1", "GW2", "GW3", "GW4", "BRI1"})
+            std::ranges::copy(rig_.line(id).open_calls(), std::back_inserter(open));
+        std::erase(open, first_listener_);
+        return open;
+    }
+
+    // A line has no channel, makes no calls, or can't say what it should.
+    void make_trouble() {
+        fake_signaling& line = rig_.line(pick({"GW1", "GW2", "GW3", "BRI1"}));
+        line.refuses_media = one_in(2);
+        line.full = one_in(2);
+        port_facilities::fails = one_in(2);
+    }
+    void end_trouble() {
+        for (const char* id : {"GW1", "GW2", "GW3", "BRI1"}) {
+            rig_.line(id).refuses_media = false;
+            rig_.line(id).full = false;
+        }
+        port_facilities::fails = false;
+    }
+
     event any_facility() {
         const uint32_t identity = 0x30303030 + (below(3) << 24);
         const std::array<event, 9> all{

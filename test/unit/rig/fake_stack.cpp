@@ -57,7 +57,17 @@ bool fake_call::generates_tones() {
     return signaling_ && signaling_->is_analogue;
 }
 
+void fake_call::give_up_waiting() {
+    slow = false;
+    if (over_)
+        return finish_release();
+    const bool is_called =
+        std::ranges::any_of(events, [](const event& e) { return e.is<sig_event_setup>(); });
+    is_called && !answered_ ? hang_up(cause_no_user_responding) : say(sig_event_conn_ack{});
+}
+
 void fake_call::say(event e) {
+    answered_ |= e.is<sig_event_alert, sig_event_conn>();
     if (!releasing_)
         send_bound(std::move(e));
     serial_queue_run();

@@ -29,7 +29,9 @@ public:
 
     const sig_event_setup& setup() const { return last<sig_event_setup>(); }
     bool is_over() const { return over_; } // by either side
-    int cause() const;                     // of the call logic's release; -1 without one
+    // A real stack ends a call whose setup nobody answers, and hears of each answer's arrival.
+    void give_up_waiting();
+    int cause() const; // of the call logic's release; -1 without one
     bool closed() const { return closed_; }
     bool paused() const { return channel_ && channel_->paused; }
     // The two have been told of each other in the last unpause.
@@ -76,6 +78,7 @@ private:
     std::unique_ptr<channel> channel_;
     cause_ie own_cause_;
     bool over_ = false;
+    bool answered_ = false;
     bool releasing_ = false;
     bool closed_ = false;
 };

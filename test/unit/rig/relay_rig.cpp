@@ -92,6 +92,26 @@ sig_event_setup started_relay::setup_to(std::string_view target, std::vector<eve
             .media = app_media(channels_command::proposal)};
 }
 
+std::string started_relay::calls_with_one_party() {
+    packet dump;
+    mem_client_dump("relay_entity", dump);
+    const std::string text = dump.str();
+    std::string found;
+    for (size_t at = 0, next; (at = text.find("| state ", at)) != text.npos; at = next) {
+        next = text.find("| state ", at + 1);
+        const std::string call = text.substr(at, next == text.npos ? next : next - at);
+        const bool rings_or_talks = str::is_one_of(call[9], "34");
+        const auto lacks = [&](const char* leg) {
+            return str::contains(call, lib_string("%s connector: call 0 ", leg)) &&
+                   !str::contains(call,
+                                  lib_string("%s connector: call 0 | channel 0 | id * ", leg));
+        };
+        if (rings_or_talks && lacks("call") != lacks("accept"))
+            found += call;
+    }
+    return found;
+}
+
 static std::string take_log_lines(event_recorder<>& log) {
     serial_queue_run();
     std::string lines;

@@ -40,6 +40,9 @@ public:
         return line(interface).offer(setup_to(target));
     }
 
+    // In which somebody is connected, or is being called, and nobody is at the other leg.
+    static std::string calls_with_one_party();
+
     std::string logged();   // the lines since the last call
     std::string recorded(); // the call records since the last call, a line each
 
