@@ -144,8 +144,7 @@ public:
     session read(const lines& description) {
         read_session(description.session);
         for (const part& section : description.sections)
-            if (!read_section(section))
-                break;
+            read_section(section);
         session_.mixed_profiles = has_plain_rtp_ && session_.srtp_streams;
         return session_;
     }
@@ -161,13 +160,12 @@ private:
         }
     }
 
-    // False for an unknown kind of media.
-    bool read_section(const part& section) {
+    void read_section(const part& section) {
         tokenizer words(section.media);
         const media_type type = media_type_from_name(words.next());
-        if (type == media_type::unknown)
-            return false;
         session_.sections.push_back({.type = type});
+        if (type == media_type::unknown)
+            return; // such as text: those that follow keep their numbers
         coder_entry stream{.number = static_cast<uint16_t>(session_.sections.size()),
                            .rate = default_clock_rate,
                            .addr = connection_address(section, session_addr_),
@@ -176,7 +174,7 @@ private:
         const std::string_view transport = words.next();
         read_profile(transport, stream);
         if (words.at_end())
-            return true; // without formats its attributes mean nothing
+            return; // without formats its attributes mean nothing
 
         if (type == media_type::audio && stream.port)
             session_.sections.back().direction = direction_;
@@ -190,7 +188,6 @@ private:
         while (type != media_type::control && !words.at_end() &&
                media_.coders.size() < channels::max_coders)
             add_format(words.next(), transport, section, stream);
-        return true;
     }
 
     void read_profile(std::string_view transport, coder_entry& stream) {

@@ -174,14 +174,19 @@ private:
             line("a=setup:%s", !how_.one_coder_per_stream ? "actpass"
                                : how_.words.active        ? "passive"
                                                           : "active");
-        for (const candidate& way : ice.candidates) // RFC 5245, 4.3
-            if (way.addr == s.addr && way.rtp_port == s.port && way.rtcp_port &&
-                way.rtcp_port != s.port + 1) {
-                line("a=rtcp:%u", way.rtcp_port);
-                break;
-            }
+        write_rtcp_port(s, ice);
         for (const std::string& way : write_candidates(ice))
             line("a=candidate:%s", way);
+    }
+
+    // One that isn't the next has to be named, or ICE fails (RFC 8839, section 4.2.1.2).
+    void write_rtcp_port(const stream& s, const candidate_section& ice) {
+        const auto used = std::ranges::find_if(ice.candidates, [&](const candidate& way) {
+            return way.addr == s.addr && way.rtp_port == s.port;
+        });
+        if (s.port && used != ice.candidates.end() && used->rtcp_port &&
+            used->rtcp_port != s.port + 1)
+            line("a=rtcp:%u", used->rtcp_port);
     }
 
     // Up to the first format.

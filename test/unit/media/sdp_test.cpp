@@ -133,6 +133,13 @@ TEST(sdp, reads_and_writes_back) {
          "a=ice-lite; m=audio 0 RTP/AVP 8; " + c_line +
              "a=ice-ufrag:abcd; "
              "a=candidate:s 2 UDP 4294967295 2001:db8::9 7 typ srflx raddr 10.0.0.1 rport 5; "},
+        {"m=audio 5004 RTP/AVP 8; a=candidate:h 1 UDP 9 192.0.2.1 5004 typ host; "
+         "a=candidate:h 2 UDP 8 192.0.2.1 5010 typ host",
+         "1 G711A/8",
+         {},
+         "m=audio 5004 RTP/AVP 8; " + c_line + audio_tail +
+             "a=rtcp:5010; a=candidate:h 1 UDP 9 192.0.2.1 5004 typ host; "
+             "a=candidate:h 2 UDP 8 192.0.2.1 5010 typ host; "},
         {"m=application 5012 DTLS/SCTP 5000; a=sctpmap:5000 webrtc-datachannel 16",
          "1 JRFB/5000 5000/16ms",
          {},
@@ -169,7 +176,7 @@ TEST(sdp, finds_the_coders_of_odd_descriptions) {
         {"m=audio 1 RTP/AVP 8; c=IN IP4 10.0.0.1/127; m=audio 2 RTP/AVP 0; c=IN IP4 host",
          "1 G711A/8 at 10.0.0.1, 2 G711u/0"},
         {"m=control 1 RTP/AVP 8; m=message 1 sip null; m=text 1 RTP/AVP 8; m=audio 1 RTP/AVP 8",
-         "2 TEXT-MSG/0 0/0ms"},
+         "2 TEXT-MSG/0 0/0ms, 4 G711A/8"},
         {"m=application 9 UDP/DTLS/SCTP webrtc-datachannel", "1 JRFB/0 0/0ms"},
         {"\n m = audio  1  RTP/AVP  8 \n\na=ptime:30\ra=ptime:40\nnonsense", "1 G711A/8 30/30ms"},
         {times(9, "m=audio 0 RTP/AVP; ") + "m=audio 1 RTP/AVP 8; m=audio 2 RTP/AVP 0; a=ptime:30",

@@ -61,6 +61,10 @@ public:
     virtual const char* if_name() const = 0;
     virtual ip6_netif_type type() const = 0;
     virtual std::optional<ip_addr> select_source(const ip_addr& dst) const = 0;
+    // The same in a moment, when new addresses are known to be unique.
+    virtual std::optional<ip_addr> coming_source(const ip_addr& dst) const {
+        return select_source(dst);
+    }
     virtual ip_addr address(int slot) const = 0; // unspecified for none
 
     // A whole packet; false when it isn't taken.

@@ -22,7 +22,7 @@ static void find_address_towards(const ip6_path& path, const ip_addr& peer,
         const ip6_netif& interface = *path.interface(route->if_num);
         result.if_num = interface.index;
         result.if_name = str::to_id8(interface.if_name());
-        result.addr = interface.select_source(peer).value_or(ip_addr{});
+        result.addr = interface.coming_source(peer).value_or(ip_addr{}); // it may last for a call
     } else if (route && !ip_addr_is_loopback(peer)) {
         result.addr = peer;
         result.mask.bytes.fill(0xff);

@@ -97,6 +97,8 @@ void sip_call::serial_timeout(context_t timer) {
         return client_ ? on_session_timer() : void();
     case retry_timer_id:
         return client_ ? invites.on_retry_timer() : void();
+    case transfer_timer_id:
+        return client_ ? sip_transfer_unanswered(*this) : void();
     }
 }
 

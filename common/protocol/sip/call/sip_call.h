@@ -158,7 +158,7 @@ public:
     sip_open_requests requests; // all others that are unanswered
     sip_auth_data auth;         // for its requests
     sip_call_route route{*this};
-    sip_call_transfer transfer{*this};
+    sip_call_transfer transfer{*this, transfer_timer_id};
     sip_call_protection protection{*this};
     sip_postponed_facilities postponed_facilities;
     sip_allowed_events peer_allows;
@@ -175,6 +175,7 @@ private:
         media_timer_id,
         session_timer_id,
         retry_timer_id,
+        transfer_timer_id,
     };
 
     // What the call layer sent while the host of its SIG_SETUP is being looked up.

@@ -64,6 +64,13 @@ bool sip_awaits_ack(const sip_tac_invite& invite) {
     return invite.final_code() / 100 == 2;
 }
 
+void sip_do_without_answer(sip_call& call) {
+    if (!call.media.is(sip_media_state::await_answer, sip_side::network))
+        return;
+    call.media.speak_for_silent_peer();
+    call.app_media.give_channels();
+}
+
 void sip_resume_after_invite(sip_call& call, const char* handler) {
     if (!call.client())
         return;

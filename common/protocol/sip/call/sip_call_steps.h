@@ -18,8 +18,11 @@ bool sip_awaits_ack(const sip_tac_invite& invite);
 // The call's INVITE has come to its end: what waited for that goes on. The name is for the trace.
 void sip_resume_after_invite(sip_call& call, const char* handler);
 
-// The peer doesn't transfer the call: the call layer hears of it.
-void sip_fail_refer(sip_call& call, unsigned code, uint16_t error);
+// The peer's answer was due, and can't come any more: the media stay as they were.
+void sip_do_without_answer(sip_call& call);
+
+// The peer has been asked to transfer the call, and says nothing of the outcome.
+void sip_transfer_unanswered(sip_call& call);
 
 // Sends the request again with credentials; false when it could not be sent.
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response);

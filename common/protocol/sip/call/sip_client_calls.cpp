@@ -77,6 +77,7 @@ void sip_client_calls::unbind(sip_call& call, const sip_release& why) {
         return client_.note("sip_client::unbind_call(%s.%u) invalid call handle (caller=%x)",
                             client_.name(), client_.level(), call.call_number);
     call.session_timer.stop();
+    call.transfer.end_refer();
     call.transfer.refuse_replacement();
     if (call.subscription_)
         call.subscription_->unlink();

@@ -48,6 +48,18 @@ sip_call_transfer::~sip_call_transfer() {
             record = {};
 }
 
+// ---- The peer is asked
+
+void sip_call_transfer::await_result(uint32_t ticks) {
+    if (pending_)
+        result_timer_.emplace(call_, timer_context_, ticks);
+}
+
+bool sip_call_transfer::end_refer() {
+    result_timer_.reset();
+    return std::exchange(pending_, false);
+}
+
 // ---- The peer asks
 
 uint32_t sip_call_transfer::keep(const sip_blind_transfer& asked) {

@@ -1,8 +1,8 @@
 // The part that a call has in call transfers.
 #pragma once
 
-#include "common/os/memory.h"
 #include "common/os/serial_ptr.h"
+#include "common/os/timer.h"
 #include "common/protocol/sip/sip_forward.h"
 
 #include <optional>
@@ -20,13 +20,14 @@ struct sip_blind_transfer {
 // back with a later facility.
 class sip_call_transfer {
 public:
-    explicit sip_call_transfer(sip_call& call) : call_(call) {}
+    sip_call_transfer(sip_call& call, context_t timer) : call_(call), timer_context_(timer) {}
     ~sip_call_transfer();
 
     // ---- The peer is asked to call another, by REFER
 
     void refer() { pending_ = true; }
-    bool end_refer() { return std::exchange(pending_, false); } // whether it was under way
+    void await_result(uint32_t ticks); // of the one that is under way; else it has failed
+    bool end_refer();                  // whether it was under way
 
     // ---- The peer asks for that. Ten such transfers can be under way in the whole process.
 
@@ -52,7 +53,9 @@ public:
 
 private:
     sip_call& call_;
+    const context_t timer_context_;
     bool pending_ = false;
+    std::optional<p_timer> result_timer_; // none but for a REFER: scripts see each one
     uint32_t identity_ = 0;
     serial_ptr<sip_call> partner_;
     serial_ptr<sip_client> replacing_client_;

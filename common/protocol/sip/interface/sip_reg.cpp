@@ -210,6 +210,7 @@ void sip_reg::on_no_local_address() {
     if (!gives_up)
         return;
     tries_without_address_ = 0;
+    watch_.forget();
     if (provider.settings.fixed_contact_addr && connection_)
         transport->connections().close(std::exchange(connection_, {}));
     fail(state_id::timeout);

@@ -196,6 +196,8 @@ void sip_reg::ended_by_server() {
 void sip_reg::recv_timeout(sip_transaction& transaction, SIPMessage&, bool proceeding) {
     note("sip_reg::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
          transaction.error_code());
+    if (transaction.method() == sip_method::subscribe)
+        watch_.recv_timeout(transaction);
     if (transaction.method() != sip_method::register_)
         return;
     if (&transaction != pending_) {

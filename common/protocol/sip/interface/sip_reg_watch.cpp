@@ -50,6 +50,11 @@ void sip_reg_watch::recv_response(sip_tac& subscribe, SIPMessage& response) {
         subscription_.reset();
 }
 
+void sip_reg_watch::recv_timeout(sip_transaction& subscribe) {
+    if (subscription_ && !subscription_->recv_timeout(subscribe))
+        subscription_.reset();
+}
+
 // ---- NOTIFY
 
 bool sip_reg_watch::ended_by(const SIPMessage& notify) const {

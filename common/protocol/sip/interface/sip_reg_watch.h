@@ -16,6 +16,7 @@ public:
     void forget() { subscription_.reset(); } // the server is gone, or another one
     void on_timer();
     void recv_response(sip_tac& subscribe, SIPMessage& response);
+    void recv_timeout(sip_transaction& subscribe);
     void recv_notify(const SIPMessage& notify);
     bool has_dialog(std::string_view call_id, std::string_view local_tag) const;
 

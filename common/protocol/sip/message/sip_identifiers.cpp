@@ -16,11 +16,17 @@ std::string sip_make_call_id(const ip_addr& local) {
     return sip_make_call_id(local, kernel::create_guid());
 }
 
+constexpr uint32_t highest_sequence = 0x7fffffff; // RFC 3261, section 8.1.1.5
+
+uint32_t sip_first_sequence(uint32_t random) {
+    constexpr uint32_t last_quarter = 0x60000000;
+    const uint32_t first = random & highest_sequence;
+    return first < last_quarter ? first : first - last_quarter;
+}
+
 uint32_t sip_next_sequence() {
-    constexpr uint32_t highest = 0x7fffffff; // RFC 3261, section 8.1.1.5
-    // Far from the end: in a dialog that is open, 1 would be an old request.
-    static uint32_t next = kernel::get_random() & highest / 4;
-    next &= highest;
+    static uint32_t next = sip_first_sequence(kernel::get_random());
+    next &= highest_sequence;
     if (next == 0)
         next = 1;
     return next++;

@@ -11,6 +11,9 @@ namespace tarv_os {
 std::string sip_make_call_id(const ip_addr& local, const guid& id);
 std::string sip_make_call_id(const ip_addr& local); // asks the kernel for a GUID
 
+// Where these begin for that random value: far from their end, behind which a peer would take the
+// requests of a running dialog for old ones.
+uint32_t sip_first_sequence(uint32_t random);
 // For CSeq numbers and tags; never 0, and below 2^31. The first call of all asks the kernel for a
 // random value.
 uint32_t sip_next_sequence();

@@ -59,21 +59,27 @@ bool SIP_URI::read(std::string_view text) {
         return false;
 
     const uri_halves at_headers(rest, '?');
-    const uri_halves at_parameters(at_headers.before, ';');
-    for (const std::string_view parameter : sip_tokens(at_parameters.behind, ";"))
-        read_parameter(parameter);
+    const uri_halves at_host(at_headers.before, '@');
+    if (is_sip() && !at_host.behind.empty()) { // both may have some: sip:12;isub=3@host;lr
+        read_user(read_parameters(at_host.before));
+        read_host(read_parameters(at_host.behind));
+    } else {
+        read_address(read_parameters(at_headers.before));
+    }
     for (const std::string_view header : sip_tokens(at_headers.behind, "&"))
         read_header(header);
-    std::string address(at_parameters.before);
-    if (const std::string_view rest = uri_halves(at_parameters.behind, '@').behind;
-        is_sip() && !rest.empty() && !str::contains(address, "@"))
-        address.append("@").append(uri_halves(rest, ';').before); // sip:12;isub=3@host;lr
-    read_address(address);
     if (str::equal_nocase(display_name, "Anonymous")) {
         anonymous = true;
         display_name.clear();
     }
     return true;
+}
+
+std::string_view SIP_URI::read_parameters(std::string_view part) {
+    const uri_halves halves(part, ';');
+    for (const std::string_view parameter : sip_tokens(halves.behind, ";"))
+        read_parameter(parameter);
+    return halves.before;
 }
 
 void SIP_URI::read_parameter(std::string_view parameter) {

@@ -54,6 +54,7 @@ public:
 
 private:
     bool read(std::string_view text);
+    std::string_view read_parameters(std::string_view part); // returns what stands before them
     void read_parameter(std::string_view parameter);
     void read_header(std::string_view header);
     void read_address(std::string_view address);

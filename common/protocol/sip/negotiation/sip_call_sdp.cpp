@@ -387,29 +387,35 @@ static std::string sdp_in_transit(std::string_view description, const sdp::optio
 }
 
 // An answer has a media line for each of the offer's, in their order (RFC 3264, section 6). What
-// has no name here, such as video in VP8 or text, is refused by its own line.
+// has no name here, such as text or video in VP8, is refused by its own line.
 static std::string with_refused_streams(const std::string& answer, std::string_view offer) {
+    constexpr std::string_view media = "m=";
     std::vector<std::string_view> offered;
     while (const auto line = sip_next_line(offer))
-        if (line->starts_with("m="))
+        if (line->starts_with(media))
             offered.push_back(*line);
-    std::vector<std::string> parts(1); // the first belongs to the whole session
+    std::vector<std::string> sections(1); // the first is that of the session
     for (std::string_view rest = answer; const auto line = sip_next_line(rest);) {
-        if (line->starts_with("m="))
-            parts.emplace_back();
-        parts.back().append(*line).append("\r\n");
+        if (line->starts_with(media))
+            sections.emplace_back();
+        sections.back().append(*line).append("\r\n");
     }
-    std::string whole = parts.front();
-    size_t next = 1, missing = offered.size() + 1 - std::min(parts.size(), offered.size() + 1);
+    if (sections.size() > offered.size())
+        return answer;
+
+    size_t answered = 1, refused = offered.size() + 1 - sections.size();
     for (std::string_view line : offered) {
         const std::string_view kind = str::take_word(line), port = str::take_word(line);
-        const bool taken = next < parts.size() && parts[next].starts_with(kind) && port != "0";
-        if (missing && !taken)
-            whole += lib_string("%s 0 %s\r\n", kind, line), --missing;
-        else if (next < parts.size())
-            whole += parts[next++];
+        const bool fits =
+            answered < sections.size() && port != "0" && sections[answered].starts_with(kind);
+        if (fits || !refused) {
+            sections.front() += sections[answered++];
+        } else {
+            sections.front() += lib_string("%s 0 %s\r\n", kind, line);
+            --refused;
+        }
     }
-    return next < parts.size() ? answer : whole;
+    return sections.front();
 }
 
 text sip_call_sdp::write() const {

@@ -19,7 +19,7 @@ void sip_late_answer::await(due when) {
     const sip_tac_invite* invite = call_.invites.sent();
     const bool connects = call_.state() == sip_call_state::connected && invite &&
                           invite->reason == sip_reinvite_reason::call_setup;
-    timer_.start(connects ? connect_ticks : usual_ticks);
+    timer_.start(connects || when == due::retrieval ? connect_ticks : usual_ticks);
     early_ = early;
 }
 
@@ -61,6 +61,10 @@ void sip_late_answer::on_timer() {
         if (!call_.media.is_idle())
             call_.agreement.revert();
         call_.media.change_state(sip_media_state::idle);
+        if (!open.any_open() && call_.hold.take_retrieve()) { // with the media from before the hold
+            call_.media.offer_mode();
+            return open.send_again(sip_reinvite_reason::retrieve);
+        }
     }
     sip_send_media(call_);
     if (call_.client() && !open.any_open())

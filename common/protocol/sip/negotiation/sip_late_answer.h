@@ -1,4 +1,4 @@
-// The peer has made an offer, and the call layer hasn't answered yet.
+// The call layer owes an answer or an offer, and may never give it.
 #pragma once
 
 #include "common/os/timer.h"
@@ -12,7 +12,11 @@ class sip_late_answer {
 public:
     sip_late_answer(sip_call& call, context_t timer);
 
-    enum class due : uint8_t { early, final }; // an early one goes into a 183 or a PRACK
+    enum class due : uint8_t {
+        early,     // into a 183 or a PRACK
+        final,     // into the response or the ACK for which the peer waits
+        retrieval, // the offer with which a hold ends
+    };
     void await(due when);
     bool is_early() const { return early_; }
     bool take_early() { return std::exchange(early_, false); }

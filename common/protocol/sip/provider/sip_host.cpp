@@ -41,7 +41,8 @@ ip_addr address_of_target(const dns_event_query_result& answer, std::string_view
     return dns_ip_literal(target).value_or(ip_addr{});
 }
 
-std::map<uint16_t, srv_group> srv_groups_by_priority(const dns_event_query_result& answer) {
+std::map<uint16_t, srv_group> srv_groups_by_priority(const dns_event_query_result& answer,
+                                                     uint32_t ends) {
     std::map<uint16_t, srv_group> groups;
     size_t kept = 0;
     for (const packet& record : answer.answer_rrs) {
@@ -52,7 +53,7 @@ std::map<uint16_t, srv_group> srv_groups_by_priority(const dns_event_query_resul
             continue;
         const ip_addr addr = address_of_target(answer, srv->target);
         if (!ip_addr_is_any(addr))
-            sip_host_cache::instance().add(srv->target, addr, srv->port);
+            sip_host_cache::instance().add(srv->target, addr, srv->port, ends);
         if (kept++ >= max_host_addresses)
             continue;
         srv_group& group = groups[srv->priority];
@@ -74,9 +75,9 @@ bool is_among(std::span<const sip_socket_addr> servers, const sip_srv_target& ta
 
 // One target of each of the four best priorities. With fewer, the rest of the last one follows.
 sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view name,
-                              std::span<const sip_socket_addr> in_use) {
+                              std::span<const sip_socket_addr> in_use, uint32_t ends) {
     constexpr size_t priorities = 4;
-    std::map<uint16_t, srv_group> groups = srv_groups_by_priority(answer);
+    std::map<uint16_t, srv_group> groups = srv_groups_by_priority(answer, ends);
     if (groups.empty())
         return {};
 
@@ -96,7 +97,7 @@ sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view na
 
     const sip_srv_target& first = order.targets.front();
     if (!ip_addr_is_any(first.addr))
-        sip_host_cache::instance().add(name, first.addr, first.port);
+        sip_host_cache::instance().add(name, first.addr, first.port, ends);
     return order;
 }
 

@@ -32,11 +32,6 @@ struct sip_srv_targets {
     std::vector<sip_srv_target> targets; // at most ten
     uint32_t ttl = 0;
 };
-// In the order in which they are to be tried (RFC 2782); among equals those in use go first. Their
-// addresses enter the cache.
-sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view name,
-                              std::span<const sip_socket_addr> in_use = {});
-
 // One configured server of an interface.
 class sip_host {
 public:
@@ -86,9 +81,9 @@ public:
         std::string target; // of an SRV record; empty in an entry for an address
         ip_addr addr;
         uint16_t port = 0;
-        uint32_t ends = forever; // uptime; the interfaces renew theirs
+        uint32_t ends = forever; // an uptime
     };
-    static constexpr uint32_t forever = UINT32_MAX;
+    static constexpr uint32_t forever = UINT32_MAX; // for interfaces, which ask again and again
 
     static sip_host_cache& instance();
 
@@ -106,5 +101,11 @@ private:
 
     std::deque<entry> entries_;
 };
+
+// In the order in which they are to be tried (RFC 2782); among equals those in use go first. Their
+// addresses enter the cache, until that uptime.
+sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view name,
+                              std::span<const sip_socket_addr> in_use = {},
+                              uint32_t ends = sip_host_cache::forever);
 
 } // namespace tarv_os

@@ -31,13 +31,17 @@ struct name_lookup_step {
         return failed;
     }
 
+    // As an uptime. Who has asked for one call won't ask again.
+    static uint32_t end_of(const dns_event_query_result& answer) {
+        const uint32_t ttl = answer.answer_rrs.empty() ? 0 : dns_rr_get_ttl(answer.answer_rrs[0]);
+        return kernel::get_uptime() + std::min(ttl, sip_max_interval) + 1;
+    }
+
     outcome take_address(const dns_event_query_result& answer) const {
         const uint16_t port = next.port ? next.port : provider.default_port();
         for (const packet& record : answer.answer_rrs) {
             if (const ip_addr addr = dns_rr_get_a(record); !ip_addr_is_any(addr)) {
-                const uint32_t seconds = std::min(dns_rr_get_ttl(record), sip_max_interval) + 1;
-                sip_host_cache::instance().add(next.name, addr, port,
-                                               kernel::get_uptime() + seconds);
+                sip_host_cache::instance().add(next.name, addr, port, end_of(answer));
                 return sip_socket_addr{addr, port};
             }
         }
@@ -45,7 +49,8 @@ struct name_lookup_step {
     }
 
     outcome take_servers(const dns_event_query_result& answer) {
-        const std::vector<sip_srv_target> servers = sip_srv_order(answer, next.name).targets;
+        const std::vector<sip_srv_target> servers =
+            sip_srv_order(answer, next.name, {}, end_of(answer)).targets;
         if (servers.empty())
             return try_other_names(answer.result);
         const sip_srv_target& first = servers.front();

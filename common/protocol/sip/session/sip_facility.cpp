@@ -152,8 +152,8 @@ void call_services::on_ct_initiate(fty_event_ct_initiate& initiate) {
     } else {
         refer.refer_to = blind_target(initiate);
     }
-    client_.new_request().xmit_refer_request(call_.dialog, refer);
     call_.transfer.refer();
+    client_.new_request().xmit_refer_request(call_.dialog, refer);
 }
 
 std::string call_services::blind_target(const fty_event_ct_initiate& initiate) const {
@@ -259,6 +259,7 @@ void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.app_media.give_channels();
     call_.give_facility(fty_event_remote_retrieve_result{});
     call_.hold.retrieve_with_offer();
+    call_.late_answer.await(sip_late_answer::due::retrieval);
 }
 
 // ---- Others

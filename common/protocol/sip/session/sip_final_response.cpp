@@ -18,7 +18,8 @@ static void on_prack_response(sip_call& call, unsigned code) {
         call.reliability.forget_received();
 }
 
-void sip_fail_refer(sip_call& call, unsigned code, uint16_t error) {
+static void fail_transfer(sip_call& call, unsigned code, uint16_t error) {
+    call.transfer.end_refer();
     if (sip_call* partner = call.transfer.partner()) {
         debug::printf("SIP: Attended call transfer failed with %u!", code);
         call.transfer.unlink();
@@ -27,17 +28,25 @@ void sip_fail_refer(sip_call& call, unsigned code, uint16_t error) {
         return;
     }
     debug::printf("SIP: Blind call transfer failed with %u!", code);
-    call.transfer.end_refer();
     call.give_facility(fty_event_ct_initiate_result{.error = std::max<uint16_t>(error, 1)});
 }
 
-static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
-    sip_fail_refer(call, response.response_code(),
-                   static_cast<uint16_t>(SIP_Reason(response).get_sip_cause()));
+void sip_transfer_unanswered(sip_call& call) {
+    constexpr unsigned request_timeout = 408; // RFC 3261, section 8.1.3.1
+    if (call.transfer.end_refer())
+        fail_transfer(call, request_timeout, 0);
 }
 
-// A park server tells where the call can be picked up.
+static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
+    fail_transfer(call, response.response_code(),
+                  static_cast<uint16_t>(SIP_Reason(response).get_sip_cause()));
+}
+
+// The first NOTIFY is due at once (RFC 3515, section 2.4.4). A park server tells where the call can
+// be picked up.
 static void on_refer_accepted(sip_call& call, const SIPMessage& response) {
+    constexpr uint32_t notify_ticks = 32 * ticks_per_second; // RFC 6665, section 4.1.2.4: timer N
+    call.transfer.await_result(notify_ticks);
     const SIP_URI contact(SIP_Contact(response).address);
     if (contact.orbit.empty())
         return;
@@ -76,6 +85,8 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
                   sip_reinvite_reason::modification);
     if (call.media.is(sip_media_state::answer_received, sip_side::network))
         call.app_media.give_channels();
+    else
+        sip_do_without_answer(call);
 }
 
 static uint8_t cause_of_message_response(const SIPMessage& response) {

@@ -102,7 +102,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
         if (!sdp && is_rejected(tas))
             return;
         if (!sdp) { // nor can it come later (RFC 3261, section 13.2.1)
-            call->media.abandon_exchange();
+            sip_do_without_answer(*call);
             return resume_after_ack(*this, *call);
         }
         call->protection.read(ack);
@@ -118,6 +118,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
 void sip_take_lost_ack(sip_client& client, sip_call& call, sip_tas_invite& answered) {
     answered.cancel(); // the response goes out no more
     end_invite(call, answered);
+    sip_do_without_answer(call);
     resume_after_ack(client, call);
 }
 

@@ -2,13 +2,11 @@
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
-#include "common/protocol/sip/dialog/sip_call_reading.h"
-#include "common/protocol/sip/endpoint/sip_client.h"
-#include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/provider/sip_cause_map.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/session/sip_incoming.h"
 
 namespace tarv_os {
 
@@ -59,8 +57,9 @@ static bool turn_towards(sip_call& call, const SIP_URI& target) {
     sip_socket_addr to{target.get_host_addr(), target.get_port(call.provider.default_port())};
     text host_name;
     if (!target.maddr.empty()) {
-        to = {str::to_ip(target.maddr).address,
-              port_in_context(target.phone_context).value_or(client.remote().port)};
+        to = {
+            str::to_ip(target.maddr).address,
+            port_in_context(target.phone_context).value_or(target.get_port(client.remote().port))};
     } else if (ip_addr_is_any(to.addr)) {
         host_name = target.host;
         if (const auto* known = sip_host_cache::instance().find_addr(target.host))
@@ -323,13 +322,16 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
         return calls.unbind(*call, {.cause = cause});
     } else if (requests.has(sip_purpose::refresh, transaction)) {
         call->lose_session();
+    } else if (requests.has(sip_purpose::media, transaction)) {
+        sip_do_without_answer(*call);
     } else if (requests.has(sip_purpose::message, transaction)) {
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
     } else if (requests.has(sip_purpose::dtmf, transaction)) {
         call->dialling.dtmf.clear(); // they would follow the next digit
     } else if (transaction.method() == sip_method::refer) {
-        constexpr unsigned request_timeout = 408; // RFC 3261, section 8.1.3.1
-        sip_fail_refer(*call, request_timeout, 0);
+        sip_transfer_unanswered(*call);
+    } else if (lost == open.modifying()) {
+        sip_take_lost_ack(*this, *call, *open.modifying());
     }
     call->sig_app.registrations.request_unanswered(transaction.method());
 }

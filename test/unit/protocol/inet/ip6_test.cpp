@@ -167,6 +167,9 @@ TEST_F(ip6_stack, what_a_router_advertises_lasts_as_long_as_it_says) {
     EXPECT_EQ(command("IP6", " ip6-routes"), before);
 
     advertise(30, prefixes);
+    const ip_addr own_soon =
+        admin.ask(ip6(), socket_event_get_local_addr{.remote_addr = addr_of("2001:db8:1::9")}).addr;
+    EXPECT_EQ(own_soon, addr_of("2001:db8:1::ff:fe00:1"));
     run_for(2 * ticks_per_second);
     EXPECT_EQ(sent_on(eth0), "::>ff02::1:ff00:1 ns=(target=2001:db8:1::ff:fe00:1)");
     EXPECT_TRUE(shows("ETH0 icmp vars dump", "link_mtu=1500\r\n"));

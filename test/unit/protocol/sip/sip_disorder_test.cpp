@@ -1,4 +1,7 @@
-// A peer and a call layer that do anything at any time: the module goes on, and keeps nothing.
+// A peer and a call layer that do anything at any time, or nothing any more: the module goes on,
+// and neither keeps anything nor waits for ever.
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_user.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/ph_event.h"
 #include "common/voip/ras_event.h"
@@ -41,6 +44,7 @@ public:
     }
 
     void wind_up() {
+        fall_silent();
         rig_.listener.tell(sig_event_listen_cancel{});
         for (app_call& call : rig_.calls)
             call.tell(sig_event_rel{});
@@ -56,6 +60,25 @@ public:
     }
 
 private:
+    // What was asked of anybody is given up, so that a hold, say, is still possible.
+    void fall_silent() {
+        rig_.pass(600 * ticks_per_second);
+        for (const app_call& app : rig_.calls) {
+            const auto* user = static_cast<sip_call_user*>(app.its_call());
+            const sip_call* call = user ? user->linked_call() : nullptr;
+            if (!call || !call->client() || call->is_control())
+                continue;
+            const sip_call_invites& open = call->invites;
+            EXPECT_TRUE(call->state() == sip_call_state::alerting ||
+                        (call->media.is_idle() && !open.any_open() && !open.update()))
+                << "state " << static_cast<int>(call->state()) << ", media "
+                << static_cast<int>(call->media.state())
+                << (call->media.net().offers() ? " of the peer" : " of the call layer")
+                << (open.sent() ? ", INVITE sent" : "") << (open.opening() ? ", opening" : "")
+                << (open.modifying() ? ", modifying" : "");
+        }
+    }
+
     enum class admitted : bool { no, yes };
     static constexpr context_t phone_handle = 5;
     static constexpr const char* allow = "Allow: UPDATE,INFO,REFER,PRACK\r\nSupported: 100rel\r\n";
@@ -88,6 +111,7 @@ private:
                                "Replaces: c2\r\n",
                                "Replaces: " + replaces + "\r\n",
                                "Record-Route: <sip:proxy.example>\r\n",
+                               "Record-Route: <sip:" + std::string(4000, 'x') + ">\r\n", // no room
                                "WWW-Authenticate: Digest realm=\"r\",nonce=\"n\"\r\n",
                                "Event: kpml\r\n",
                                "Event: presence\r\nExpires: 60\r\n",
@@ -106,6 +130,10 @@ private:
              {"application/sdp", sdp_of_peer(version, pick({"a=inactive\r\n", "a=sendonly\r\n"}))},
              {"application/sdp", "v=0\r\nc=IN IP4 10.0.0.9\r\nm=image 7000 udptl t38\r\n"},
              {"application/sdp", "v=0\r\nc=IN IP4 10.0.0.9\r\nm=message 5060 sip null\r\n"},
+             {"application/sdp",
+              sdp_at("10.0.0.9",
+                     pick({"m=audio 0 RTP/AVP 8", "m=text 9 RTP/AVP 98", "m=audio 6000 RTP/AVP 9"}),
+                     version)},
              {"application/dtmf-relay", "Signal=5\r\n"},
              {"message/sipfrag", pick({"SIP/2.0 200 OK", "SIP/2.0 486 Busy"})},
              {"text/plain", "Hello"}});
@@ -124,8 +152,9 @@ private:
     }
 
     void peer_asks() {
-        if (one_in(8))
-            rig_.peer = {.call_id = pick({"c1", "c2", "c3"}),
+        if (one_in(8)) // nothing can be sent to port 0
+            rig_.peer = {.addr = {rig_.peer.addr.addr, pick<uint16_t>({5060, 5060, 5060, 0})},
+                         .call_id = pick({"c1", "c2", "c3"}),
                          .other = pick({"<sip:200@10.0.0.1>", "<sip:100@10.0.0.9>"}),
                          .contact = pick({"<sip:100@10.0.0.9>", "<sip:100@10.0.0.9>",
                                           "<sip:100@phone.example>", "*"}),
@@ -194,8 +223,11 @@ private:
             return;
         app_call& call = one_of(rig_.calls);
         if (one_in(10)) {
-            const event choice[] = {channel_event_pause{}, channel_event_unpause{},
-                                    channel_event_unpause_start{}, channel_event_unpause_done{},
+            const event choice[] = {channel_event_pause{},
+                                    channel_event_unpause{},
+                                    channel_event_unpause_start{},
+                                    channel_event_unpause_done{},
+                                    channel_event_media_config_failed{},
                                     ph_event_dtmf{'1'}};
             return call.channel.tell(one_of(choice).clone());
         }
@@ -214,6 +246,9 @@ private:
         call.tell(one_of(choice).clone());
     }
     void app_administers() {
+        if (one_in(6)) // who is asked says nothing
+            gatekeeper_.events.clear();
+        rig_.net.servers_answer = !one_in(4);
         if (!one_in(4))
             return answer_registrar(one_in(4) ? admitted::no : admitted::yes);
         const event choice[] = {ras_event_start{}, ras_event_stop{}, ras_event_unregister{},

@@ -12,6 +12,9 @@ public:
     std::optional<ip_addr> select_source(const ip_addr& dst) const final {
         return addresses.select_source(dst);
     }
+    std::optional<ip_addr> coming_source(const ip_addr& dst) const final {
+        return addresses.coming_source(dst);
+    }
     ip_addr address(int slot) const final { return addresses.in_slot(slot); }
     bool output(const ip_addr& src, const ip_addr& next_hop, packet whole, uint8_t marks) final;
     void icmp_in(const ip6_header& header, packet message) final;

@@ -88,6 +88,14 @@ std::optional<ip_addr> local_addresses::select_source(const ip_addr& dst) const 
     return choice.best();
 }
 
+std::optional<ip_addr> local_addresses::coming_source(const ip_addr& dst) const {
+    ip6_source_choice choice(dst);
+    for (const auto& entry : entries_)
+        if (entry->now != ip6_laddr::state::group)
+            choice.offer(entry->address);
+    return choice.best() ? choice.best() : select_source(dst);
+}
+
 // ---- Coming and going
 
 void local_addresses::add(const ip_addr& address, uint8_t flags, nd_lifetimes lifetimes,

@@ -57,6 +57,7 @@ public:
     bool has_link_local() const; // one that is preferred
     const ip_addr& in_slot(int slot) const { return slots_.at(slot); }
     std::optional<ip_addr> select_source(const ip_addr& dst) const;
+    std::optional<ip_addr> coming_source(const ip_addr& dst) const; // tentative ones count, too
 
     std::string text(nd_moment& now) const;
     void add_xml(xml_io& xml, xml_io::index parent, nd_moment& now) const;

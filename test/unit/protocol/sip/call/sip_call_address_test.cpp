@@ -240,7 +240,7 @@ TEST(sip_call_address, a_contact_names_a_server_that_has_moved) {
     }
 }
 
-TEST(sip_call_address, the_host_of_a_contact_is_looked_up_once) {
+TEST(sip_call_address, the_host_of_a_contact_is_looked_up_once_while_its_record_lasts) {
     sip_gateway_rig rig;
     rig.peer.contact = "<sip:p@contact.example:5070>";
     app_call& first = rig.connect_outgoing();
@@ -253,6 +253,10 @@ TEST(sip_call_address, the_host_of_a_contact_is_looked_up_once) {
     rig.connect_outgoing();
     EXPECT_EQ(rig.dns.heard(), "");
     EXPECT_EQ(rig.last("ACK").to.addr, ip_addr::v4(10, 0, 0, 8));
+
+    rig.pass(61 * ticks_per_second);
+    rig.connect_outgoing();
+    EXPECT_EQ(rig.dns.asked(), "SRV _sip._udp.contact.example");
 }
 
 TEST(sip_call_address, calls_go_to_the_proxies_that_have_not_failed) {

@@ -360,6 +360,24 @@ TEST(sip_incoming, new_media_before_the_answer_are_offered_by_update) {
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
 }
 
+// A hold shows it: that waits while an exchange is open.
+TEST(sip_incoming, an_answer_that_can_not_come_any_more_is_not_awaited) {
+    void (*const cases[])(incoming_rig&) = {
+        [](incoming_rig& rig) { rig.request("ACK"); }, // it should have brought the answer
+        [](incoming_rig& rig) { rig.pass(32 * ticks_per_second); }, // no ACK at all
+    };
+    for (const auto happens : cases) {
+        incoming_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE");
+        app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+        app.tell_facility(fty_event_remote_hold{});
+        happens(rig);
+        EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
+        EXPECT_TRUE(rig.sent().ends_with("INVITE"));
+    }
+}
+
 TEST(sip_incoming, audio_answers_a_switch_to_fax_only_when_the_peer_has_offered_it) {
     for (const auto& [audio, code] : {std::pair{"", "488"}, {";m=audio 6000 RTP/AVP 8", "200"}}) {
         incoming_rig rig;

@@ -44,9 +44,9 @@ TEST(sip_media, sdp_becomes_channels_and_their_answer_sdp) {
         {"", "m=video 6002 RTP/AVP 99;a=rtpmap:99 H264/90000;m=audio 6000 RTP/AVP 8", "H264 G711A",
          "G711A", "m=video 0 RTP/AVP 99;m=audio 4000 RTP/AVP 8 13;a=sendrecv"},
         {"",
-         "m=video 6002 RTP/AVP 99;a=rtpmap:99 VP8/90000;m=audio 6000 RTP/AVP 8;m=text 7 RTP/AVP 98",
-         "UNKNOWN-VIDEO G711A", "G711A",
-         "m=video 0 RTP/AVP 99;m=audio 4000 RTP/AVP 8 13;a=sendrecv;m=text 0 RTP/AVP 98"},
+         "m=text 7 RTP/AVP 98;m=audio 6000 RTP/AVP 8;m=video 6002 RTP/AVP 99;a=rtpmap:99 VP8/90000",
+         "G711A UNKNOWN-VIDEO", "G711A",
+         "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13;a=sendrecv;m=video 0 RTP/AVP 99"},
         {"", "m=image 6002 udptl t38;m=audio 6000 RTP/AVP 8", "T38UDP G711A", "T38UDP G711A",
          "m=image 4000 udptl t38;m=audio 0 RTP/AVP 8 13"},
     };
@@ -127,6 +127,8 @@ TEST(sip_media, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
         {secure + unknown_suite, sdp_media(answer_between_others, select), "200",
          "m=audio 6002 RTP/SAVP 8"},
         {plain + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13"},
+        {"m=text 7 RTP/AVP 98;" + secure + crypto_line, protected_media_of("G711A"), "200",
+         "m=text 0 RTP/AVP 98;m=audio 4000 RTP/SAVP 8 13"},
         {plain + secure + crypto_line, media_of("G711A", select), "200",
          "m=audio 4000 RTP/AVP 8 13;m=audio 0 RTP/SAVP 8 13"},
     };

@@ -162,10 +162,6 @@ TEST(sip_transfer, the_response_to_a_refer_reaches_the_call_layer) {
     rig.app.tell_facility(blind);
     rig.respond("REFER", 603, {"Reason: SIP;cause=486\r\n"});
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate_result>().error, 486);
-    rig.app.forget();
-    rig.app.tell_facility(blind);
-    rig.pass(32 * ticks_per_second);
-    EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)");
 
     rig.app.tell_facility(blind);
     rig.peer.contact = "<sip:park@10.0.0.9;orbit=5>";
@@ -180,6 +176,28 @@ TEST(sip_transfer, the_response_to_a_refer_reaches_the_call_layer) {
     rig.respond("REFER", 500);
     EXPECT_TRUE(rig.app.heard().ends_with("SIG_DISC"));
     EXPECT_TRUE(other.heard().ends_with("SIG_DISC"));
+}
+
+TEST(sip_transfer, one_whose_outcome_is_never_told_has_failed) {
+    const struct {
+        unsigned code; // 0: the REFER gets no answer
+        const char* notified;
+        uint32_t seconds;
+    } cases[] = {{0, nullptr, 32}, {202, nullptr, 32}, {202, "SIP/2.0 180 Ringing", 180}};
+    for (const auto& [code, notified, seconds] : cases) {
+        SCOPED_TRACE(lib_string("%u %u", code, seconds));
+        talking_rig rig;
+        rig.app.tell_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
+        if (code)
+            rig.respond("REFER", code);
+        if (notified)
+            rig.request("NOTIFY", typed("message/sipfrag", notified, "Event: refer\r\n"));
+        rig.pass(seconds * ticks_per_second - 1);
+        EXPECT_EQ(rig.app.heard(), "");
+        rig.pass(1);
+        EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)");
+        EXPECT_NE(rig.app.last<fty_event_ct_initiate_result>().error, 0);
+    }
 }
 
 // ---- Facilities of the call layer
@@ -238,6 +256,18 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_media_that_have_moved) {
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
     EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT) SIG_CHANNELS");
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
+}
+
+TEST(sip_facility, a_hold_ends_though_the_call_layer_makes_no_new_offer) {
+    talking_rig rig;
+    rig.app.tell_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.app.tell_facility(fty_event_remote_retrieve{});
+    rig.pass(6 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
+    const std::string offer = rig.last("INVITE").body();
+    EXPECT_TRUE(str::contains(offer, "m=audio 4000 ")) << offer;
+    EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n")) << offer;
 }
 
 TEST(sip_facility, the_peer_holds_and_a_transfer_retrieves) {

@@ -16,7 +16,7 @@ TEST(sip_uri, users_and_hosts) {
         {"sip:+4930", "1||||+4930|"},
         {"sip:4930;isub=12@h;user=phone", "1||4930||h|"},
         {"sip:4930;tgrp=t;trunk-context=x@h:5062;lr", "1||4930||h|5062"},
-        {"sip:12;phone-context=site@h:5062", "1||12||h|5062"},
+        {"sips:12;phone-context=site@h:5062", "2||12||h|5062"},
         {"mailto:al@h", "7||al||h|"},
         {"al@h", "0||al||h|"},
         {R"("<sip:boss@x>" <sip:eve@x>)", "1|<sip:boss@x>|eve||x|"},
