@@ -113,7 +113,8 @@ void sip_call::process_event(sip_side from, event& e) {
         // A call that is joined with a new one gets its SIG_ALERT and SIG_CONN. The exchange has
         // taken their channels, and the peer may be waiting for them.
         const call_media* media = sip_media_of(e);
-        if (from_app && media && media->channels && client_ && talking.has(state_))
+        if (from_app && media && (media->channels || media->command > channels_command::proposal) &&
+            client_ && talking.has(state_))
             sip_send_media(*this);
         return;
     }

@@ -1,5 +1,6 @@
 #include "common/protocol/sip/call/sip_call_steps.h"
 
+#include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
@@ -74,6 +75,12 @@ void sip_do_without_answer(sip_call& call) {
 void sip_resume_after_invite(sip_call& call, const char* handler) {
     if (!call.client())
         return;
+    if (!call.invites.any_open()) {
+        if (call.media.awaits_app()) // nobody else does, but an exchange has to end
+            call.late_answer.await(sip_late_answer::due::final);
+        else if (call.media.is(sip_media_state::offer_received, sip_side::app))
+            sip_send_media(call); // it came while the INVITE was open
+    }
     call.postponed_channels.resume(handler);
     call.resume_postponed_facilities();
 }

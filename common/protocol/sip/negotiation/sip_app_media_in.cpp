@@ -378,10 +378,14 @@ void channels_intake::take_as_offer(channels_descriptor& into) const {
     into.set_offer(record_, sdp_, call_.provider.settings.separate_encryption);
 }
 
-// The call layer gets the network's offer once more.
+// The call layer gets the network's offer once more, and as much time again.
 void channels_intake::offer_again() {
+    sip_late_answer& answer = call_.late_answer;
+    const bool is_due = answer.is_due();
     media_.change_state(offer_received, "CFNR");
     call_.app_media.give_channels();
+    if (is_due)
+        answer.await(answer.is_early() ? sip_late_answer::due::early : sip_late_answer::due::final);
 }
 
 void channels_intake::open_exchange() {

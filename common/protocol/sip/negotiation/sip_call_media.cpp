@@ -21,6 +21,11 @@ bool sip_call_media::awaits_peer() const {
            is(sip_media_state::await_answer, sip_side::network);
 }
 
+bool sip_call_media::awaits_app() const {
+    return is(sip_media_state::await_offer, sip_side::app) ||
+           is(sip_media_state::await_answer, sip_side::app);
+}
+
 bool sip_call_media::peer_insists_on_srtp() const {
     return net().offers() && net().has_only_srtp() && call_.client() &&
            !call_.client()->peer.accepts_plain_media();

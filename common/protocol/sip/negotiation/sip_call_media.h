@@ -43,6 +43,7 @@ public:
     // network's answer.
     bool is(sip_media_state state, sip_side whose) const;
     bool awaits_peer() const;          // its offer or its answer
+    bool awaits_app() const;           // the same of the call layer
     bool peer_insists_on_srtp() const; // it has offered sound, but none in the clear
 
     // A step back, other than to idle, needs a reason.

@@ -18,6 +18,7 @@ public:
         retrieval, // the offer with which a hold ends
     };
     void await(due when);
+    bool is_due() { return timer_.running(); }
     bool is_early() const { return early_; }
     bool take_early() { return std::exchange(early_, false); }
     void stop() { timer_.stop(); } // nobody waits any more

@@ -109,7 +109,10 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
         take_late_answer(*call, sdp,
                          tas.in_dialog ? sip_reinvite_reason::modification
                                        : sip_reinvite_reason::call_setup);
-        if (!call->client() || !call->media.is_idle())
+        if (!call->client())
+            return;
+        sip_do_without_answer(*call); // if it can't be read
+        if (!call->media.is_idle())
             return;
     }
     resume_after_ack(*this, *call);

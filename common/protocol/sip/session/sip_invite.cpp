@@ -84,10 +84,11 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         overlap(call);
 }
 
-// After both sides got 491 the peer is the first to try again. Its offer takes the place of ours.
+// After both sides got 491 the peer is the first to try again. Its offer takes the place of ours, or
+// its wish for one that of ours.
 void received_invite::give_up_own_reinvite(sip_call& call) {
     call.invites.forget_sent();
-    if (sip_sdp_of(invite_))
+    if (sip_sdp_of(invite_) || call.media.is(sip_media_state::await_offer, sip_side::network))
         call.media.change_state(sip_media_state::idle, "collision");
 }
 

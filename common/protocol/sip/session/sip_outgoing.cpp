@@ -166,7 +166,8 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
         client.note("sip_client::recv_connect(%s.%u) Got channels_net ...", client.name(),
                     client.level());
         call.sdp.read(sdp, sip_call_sdp::carrier::success, reason);
-    } else if (call.media.awaits_peer()) {
+    }
+    if (call.media.awaits_peer()) { // it has said nothing, or nothing that can be read
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
         call.media.speak_for_silent_peer();

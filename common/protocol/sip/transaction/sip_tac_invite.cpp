@@ -119,7 +119,9 @@ void sip_tac_invite::build_ack(const sip_ack_request& ack) {
 void sip_tac_invite::prepare_restart() {
     ack_.reset();
     final_code_ = 0;
-    if (!in_dialog_) // the tag of the response that refused it
+    if (in_dialog_)
+        reinvite_timer_.start();
+    else // the tag of the response that refused it
         request_->replace_header(sip_header::to, SIP_To(*request_).address);
 }
 
