@@ -242,10 +242,14 @@ void sip_call_invites::expect_next() {
         earlier_ = sent_;
 }
 
-void sip_call_invites::confirm(const sip_tac_invite& answered) {
+void sip_call_invites::confirm(sip_tac_invite& answered) {
     call_.setup.raw_headers = {}; // of the transfer that it has completed
-    if (earlier_ == &answered)
+    if (earlier_ == &answered) {
         std::swap(earlier_, sent_);
+    } else if (sent_ && sent_ != &answered && sent_->reason == sip_reinvite_reason::call_setup) {
+        sent_->reason = sip_reinvite_reason::obsolete; // it was the first of three
+        sent_ = &answered;
+    }
     if (sip_tac_invite* other = earlier_.take())
         other->reason = sip_reinvite_reason::obsolete;
 }

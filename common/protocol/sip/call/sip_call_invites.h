@@ -61,7 +61,7 @@ public:
 
     void expect_next(); // another one is about to be sent
     // It has a 2xx, so no other may end the call any more.
-    void confirm(const sip_tac_invite& answered);
+    void confirm(sip_tac_invite& answered);
     bool take_rejection(const sip_tac_invite& rejected); // false: another one still counts
     void cancel_earlier();
 

@@ -51,7 +51,8 @@ void sip_late_answer::on_timer() {
         call_.media.change_state(sip_media_state::idle);
         return client->calls.unbind(call_, {.cause = cause_ie::of(cause_timer_expiry)});
     }
-    if (open.sent() && call_.media.is(sip_media_state::await_answer, sip_side::app)) {
+    if (open.sent() && (call_.media.is(sip_media_state::await_answer, sip_side::app) ||
+                        sip_awaits_ack(*open.sent()))) {
         call_.media.speak_for_app(); // an ACK or PRACK can't refuse
     } else {
         if (sip_is_unanswered(open.modifying()))

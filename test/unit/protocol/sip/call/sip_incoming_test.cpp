@@ -496,6 +496,17 @@ TEST(sip_incoming, after_a_race_the_first_to_try_again_wins) {
     EXPECT_EQ(rig.sent(), "200");
 }
 
+TEST(sip_incoming, after_a_race_for_an_offer_the_first_to_try_again_gets_one) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
+    rig.respond("INVITE", 491);
+    rig.request("INVITE");
+    EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::request);
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    EXPECT_EQ(rig.sent(), "INVITE ACK 200");
+}
+
 // It is repeated after a 491.
 TEST(sip_incoming, a_lost_ack_stops_only_the_first_try_of_the_next_reinvite) {
     for (const bool ack_brings_answer : {false, true}) {

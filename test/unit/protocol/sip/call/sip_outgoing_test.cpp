@@ -150,6 +150,14 @@ TEST(sip_outgoing, the_answer_tells_who_is_there) {
     EXPECT_EQ(channels_first_coder(channels::decode(conn.media.channels)), coder::g711a);
 }
 
+TEST(sip_outgoing, an_answer_that_can_not_be_read_leaves_a_call_that_can_be_held) {
+    outgoing_rig rig;
+    app_call& app = rig.call_out();
+    rig.respond("INVITE", 200, {.body = "no description"});
+    app.tell_facility(fty_event_remote_hold{});
+    EXPECT_TRUE(rig.sent().ends_with("ACK INVITE"));
+}
+
 TEST(sip_outgoing, redirects_are_followed) {
     const struct {
         unsigned code;
@@ -594,6 +602,16 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_call_with_media) {
         ASSERT_EQ(app.heard_to_the_end(), "SIG_CHANNELS");
         EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
     }
+}
+
+TEST(sip_outgoing, a_reinvite_is_given_up_also_when_it_had_to_be_signed) {
+    outgoing_rig rig;
+    app_call& app = rig.connect_outgoing();
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.respond("INVITE", 401, {digest_challenge("n")});
+    rig.respond("INVITE", 100);
+    rig.pass(6 * ticks_per_second);
+    EXPECT_EQ(app.heard(), "SIG_CHANNELS");
 }
 
 TEST(sip_outgoing, what_waited_for_a_refused_reinvite_goes_on) {
