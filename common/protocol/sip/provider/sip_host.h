@@ -32,6 +32,7 @@ struct sip_srv_targets {
     std::vector<sip_srv_target> targets; // at most ten
     uint32_t ttl = 0;
 };
+
 // One configured server of an interface.
 class sip_host {
 public:

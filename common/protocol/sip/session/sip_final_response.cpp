@@ -42,14 +42,13 @@ static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
                   static_cast<uint16_t>(SIP_Reason(response).get_sip_cause()));
 }
 
-// The first NOTIFY is due at once (RFC 3515, section 2.4.4). A park server tells where the call can
-// be picked up.
+// A park server tells where the call can be picked up. All others send a NOTIFY at once (RFC 3515,
+// section 2.4.4).
 static void on_refer_accepted(sip_call& call, const SIPMessage& response) {
     constexpr uint32_t notify_ticks = 32 * ticks_per_second; // RFC 6665, section 4.1.2.4: timer N
-    call.transfer.await_result(notify_ticks);
     const SIP_URI contact(SIP_Contact(response).address);
     if (contact.orbit.empty())
-        return;
+        return call.transfer.await_result(notify_ticks);
     const std::string place =
         contact.user.empty() ? contact.orbit : contact.orbit + '@' + contact.user;
     call.give_facility(fty_event_cp_park_notify{.party = sig_party::from_text(place)});

@@ -232,7 +232,8 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     else if (call->media.is(sip_media_state::answer_received, sip_side::network))
         call->app_media.give_channels();
 
-    if (current && call->media.is(sip_media_state::await_answer, sip_side::app))
+    const bool answers_update = call->invites.update(); // which has crossed this response
+    if (current && call->media.is(sip_media_state::await_answer, sip_side::app) && !answers_update)
         return call->late_answer.await(sip_late_answer::due::final);
     if (current && call->media.is(sip_media_state::answer_received, sip_side::app)) {
         call->invites.send_ack(tac, call->sdp.write());
