@@ -97,9 +97,8 @@ channels answer_shape::by_kind() {
 channels answer_shape::as_one_stream() {
     const bool fax_alone =
         !media_end_here(answer_.type) && channels_first_coder(answer_) == coder::t38udp;
-    const uint16_t stream = offer_.empty() ? 1 : offer_.record.coders.front().number;
     for (coder_entry entry : answer_.coders) {
-        entry.number = stream;
+        entry.number = 1;
         if (answer_.key.suite)
             entry.flags |= coder_entry::srtp;
         if (fax_alone && !shaped_.coders.empty()) {

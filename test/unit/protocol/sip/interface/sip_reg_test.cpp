@@ -418,22 +418,22 @@ TEST(sip_reg, only_the_dialog_of_its_subscription_can_end_it) {
 TEST(sip_reg, does_not_trust_a_subscription_from_before_a_silence) {
     sip_registrant rig;
     rig.start();
-    rig.grant(3600, "Allow-Events: reg\r\n");
-    rig.answer(200, "Expires: 60\r\n", rig.primary, "SUBSCRIBE");
-    const std::string first = rig.last("SUBSCRIBE").header("Call-ID");
-    rig.pass((28 + 32 + 60) * ticks_per_second); // a refresh that isn't answered
-    EXPECT_NE(rig.last("SUBSCRIBE").header("Call-ID"), first);
+    rig.grant(120, "Allow-Events: reg\r\n");
     rig.answer(200, "Expires: 3600\r\n", rig.primary, "SUBSCRIBE");
-
     const ip_addr own = std::exchange(rig.net.own_addr, {}); // the link is down
-    rig.pass(3600 * ticks_per_second);
+    rig.pass(300 * ticks_per_second);
     rig.net.own_addr = own;
     rig.seconds_of_silence();
     rig.answer(200); // what was left at the server is gone
     rig.pass(1);
     rig.sent();
     rig.grant(3600, "Allow-Events: reg\r\n");
-    EXPECT_EQ(rig.sent(), "SUBSCRIBE");
+    ASSERT_EQ(rig.sent(), "SUBSCRIBE");
+
+    rig.answer(200, "Expires: 60\r\n", rig.primary, "SUBSCRIBE");
+    const std::string call_id = rig.last("SUBSCRIBE").header("Call-ID");
+    rig.pass((28 + 32 + 60) * ticks_per_second); // a refresh that isn't answered
+    EXPECT_NE(rig.last("SUBSCRIBE").header("Call-ID"), call_id);
 }
 
 } // namespace
