@@ -51,15 +51,18 @@ static bool proof_still_holds(const pbx_registration& known, const admission& fo
            (!proved || *proved == found.password || found.user->is_reserved());
 }
 
-// A certificate proves the first name alone, but the user may have been found by another.
+// A certificate proves the first name alone, but the user may have been found by another, or by a
+// number.
 static bool proves_user(pbx_api& pbx, const ras_event_registration& e, const admission& found) {
     constexpr uint32_t by_certificate = 2;
-    const auto certified = alias_list_get(e.alias, 0);
-    if (e.authenticated != by_certificate || !certified)
+    if (e.authenticated != by_certificate)
         return e.authenticated;
-    packet first;
-    alias_list_put(first, *certified);
-    return admission::of(pbx, first).user == found.user;
+    const std::vector<alias_entry> names = alias_list_entries(e.alias);
+    const auto certified = std::ranges::find(names, alias_type::h323, &alias_entry::type);
+    packet alone;
+    if (certified != names.end())
+        alias_list_put(alone, *certified);
+    return admission::of(pbx, alone).user == found.user;
 }
 
 // There may have been no discovery, and what that found may have changed.

@@ -72,6 +72,7 @@ http::~http() {
 void http::draw_random() {
     for (uint32_t& number : settings_.random)
         number = kernel::get_random();
+    proofs_.clear(); // they answer the former nonces
     random_timer_.start(http_random_ticks);
 }
 

@@ -3,6 +3,7 @@
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/hmac.h"
 #include "common/lib/crypto/nfold.h"
+#include "common/lib/crypto/proof_memory.h"
 #include "test/unit/hex.h"
 
 #include <gtest/gtest.h>
@@ -55,6 +56,27 @@ TEST(crypto, digests_are_those_of_the_standards) {
               "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
     EXPECT_EQ(hex(digest_of<sha384>("abc")).substr(0, 32), "cb00753f45a35e8bb5a03d699ac65007");
     EXPECT_EQ(hex(digest_of<sha512>("abc")).substr(0, 32), "ddaf35a193617abacc417349ae204131");
+}
+
+TEST(crypto, a_proof_counts_from_the_host_that_has_shown_it_first) {
+    using enum proof_memory::shown;
+    constexpr ip_addr phone = ip_addr::v4(192, 0, 2, 1), stranger = ip_addr::v4(192, 0, 2, 66);
+    proof_memory proofs;
+    EXPECT_FALSE(proofs.is_of_another("0", stranger));
+    EXPECT_EQ(proofs.note("0", phone), first);
+    EXPECT_EQ(proofs.note("0", phone), again);
+    EXPECT_EQ(proofs.note("0", stranger), elsewhere);
+    EXPECT_TRUE(proofs.is_of_another("0", stranger));
+    EXPECT_FALSE(proofs.is_of_another("0", phone));
+
+    int count = 1;
+    for (; !proofs.is_full(); ++count)
+        proofs.note(std::to_string(count), phone);
+    proofs.note("the next", phone);
+    EXPECT_EQ(proofs.note("1", stranger), elsewhere);
+    EXPECT_EQ(proofs.note("0", stranger), first); // the oldest is forgotten
+    proofs.clear();
+    EXPECT_EQ(proofs.note("the next", stranger), first);
 }
 
 TEST(crypto, digest_pads_messages_of_every_length_and_starts_anew) {

@@ -31,7 +31,7 @@ h323_call::verdict h323_incoming_call::in_null(call_input& in) {
     if (in.is(q931_type::setup))
         return take_setup(*in.message);
     if (in.is(q931_type::facility))
-        signaling().send_bound(in.message->facility());
+        signaling().hear(*connection().get(), in.message->facility());
     else if (!in.is(q931_type::release_complete))
         messages().release_complete(cause_ie::of(cause_invalid_call_reference));
     return h323_call_state::null;
@@ -48,10 +48,10 @@ h323_call_state h323_incoming_call::take_setup(received_message& setup) {
         return refuse();
     if (!setup.decode(data(), settings().layout(), trace))
         return refuse();
-    if (settings().registers() && !signaling().ras()->takes_calls_on(*connection().get()) &&
-        !setup.proves(data().credentials.key))
+    if (settings().registers() &&
+        !signaling().ras()->takes_call(*connection().get(), setup.proof(data().credentials.key)))
         return refuse();
-    identify_caller();
+    identify_caller(setup);
 
     const h323_media_message& media = setup.element().media;
     if (data().voice) {
@@ -69,12 +69,13 @@ h323_call_state h323_incoming_call::take_setup(received_message& setup) {
     return h323_call_state::call_present;
 }
 
-void h323_incoming_call::identify_caller() {
+void h323_incoming_call::identify_caller(const received_message& setup) {
     h323_ras* gatekeeper = signaling().provider().gatekeeper();
     if (settings().type != voip_type::registrar || !gatekeeper)
         return;
-    if (auto caller =
-            gatekeeper->calls().caller(signaling(), data().call_id, *connection().get())) {
+    const auto is_signed = [&](byte_view key) { return !setup.proof(key).empty(); };
+    if (auto caller = gatekeeper->calls().caller(signaling(), data().call_id, *connection().get(),
+                                                 is_signed)) {
         data().endpoint = caller->reference;
         data().own_peer = caller->own_make;
         data().credentials = std::move(caller->credentials);
@@ -122,8 +123,10 @@ h323_call_state h323_incoming_call::answer(call_input& in) {
         return h323_call_state::call_received;
     }
     if (in.is<sig_event_conn>()) {
-        messages().connect(in.e);
-        return deliver(sig_event_conn_ack{}, h323_call_state::active);
+        if (messages().connect(in.e))
+            return deliver(sig_event_conn_ack{}, h323_call_state::active);
+        data().set_cause(cause_channel_unavailable); // else the caller would wait for ever
+        return release_by_itself();
     }
     messages().progress(in.e);
     if (state() != h323_call_state::call_received)

@@ -21,7 +21,7 @@ private:
     verdict in_incoming_admission(call_input& in);
 
     h323_call_state take_setup(received_message& setup);
-    void identify_caller();
+    void identify_caller(const received_message& setup);
     void offer_setup(received_message& setup);
     h323_call_state answer(call_input& in);
 

@@ -17,7 +17,7 @@ public:
 
     q931_type type() const { return message_.type; }
     bool is_voice_setup() const;
-    bool proves(byte_view key) const { return message_.proves(element_.tokens, key); }
+    std::string proof(byte_view key) const { return message_.proof(element_.tokens, key); }
     bool is_from_own_make() const { return is_own_make(element_.endpoint.vendor.maker); }
 
     call_media media; // what the channel makes of it

@@ -104,18 +104,21 @@ void message_sender::add_release_element(draft& message) const {
 }
 
 // The token's hash covers the whole message, so the element is encoded last.
-void message_sender::send(draft message) {
+bool message_sender::send(draft message) {
     const h235_credentials& credentials = call_.data().credentials;
     if (!call_.connection().get()) {
         behind_ = {};
-        return;
+        return true;
     }
     if (message.element)
         message.q931.add_user_user(user_user_encode(*message.element, call_.settings().layout(),
                                                     credentials, call_.trace));
     if (call_.data().own_peer)
         message.q931.add(q931_ie::own_extension, message.from.extra_ie.view());
-    transmit(message.q931.finish(credentials.key));
+    packet written = message.q931.finish(credentials.key);
+    const bool fits = static_cast<bool>(written);
+    transmit(std::move(written));
+    return fits;
 }
 
 void message_sender::transmit(packet message) {
@@ -228,7 +231,7 @@ void message_sender::alerting(const event& e) {
     send(std::move(message));
 }
 
-void message_sender::connect(const event& e) {
+bool message_sender::connect(const event& e) {
     const sig_event_conn& conn = *e.as<sig_event_conn>();
     call_data& data = call_.data();
     data.conference_id = conn.conf_id.value_or(data.conference_id);
@@ -239,7 +242,7 @@ void message_sender::connect(const event& e) {
         (conn.cn.digit_count() || conn.cn.is_restricted()))
         message.q931.add(q931_ie::connected_number, conn.cn.view());
     add_answer_element(message, h225_body::connect);
-    send(std::move(message));
+    return send(std::move(message));
 }
 
 // ---- During a call
@@ -322,11 +325,13 @@ void message_sender::release_complete(const event& e) {
     call_contents& from = message.from;
     if (from.cause.empty())
         from.cause = call_.data().release.cause;
-    message.q931.add(q931_ie::cause, from.cause.view());
+    const cause_ie cause = from.cause;
+    message.q931.add(q931_ie::cause, cause.view());
     add_facility(message);
     message.q931.add(q931_ie::display, from.display);
     add_release_element(message);
-    send(std::move(message));
+    if (!send(std::move(message))) // the peer must hear of the end all the same
+        release_complete(cause);
 }
 
 void message_sender::release_complete(cause_ie cause) {

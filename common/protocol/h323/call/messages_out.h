@@ -9,7 +9,7 @@ namespace tarv_os {
 // The hop count that a SETUP has for that of its event; 0 when it may go no further.
 uint8_t hops_left(uint8_t hops);
 
-// A part of its call. Without a connection nothing goes out.
+// A part of its call. Without a connection nothing goes out, nor what is too long for a message.
 class message_sender {
 public:
     explicit message_sender(h323_call& call) : call_(call) {}
@@ -19,7 +19,7 @@ public:
     void call_proceeding(const event& e);
     void progress(const event& e);
     void alerting(const event& e);
-    void connect(const event& e);
+    bool connect(const event& e); // false: it can't be written
 
     enum class called_digits : bool { stay, go };
     void information(const event& e, called_digits digits);
@@ -55,7 +55,7 @@ private:
     template <class Ask>
     void add_media(draft& message, Ask ask_channel);
     void fill_setup(user_user& element, const sig_event_setup& setup) const;
-    void send(draft message);
+    bool send(draft message); // false: it can't be written
     void transmit(packet message);
     void send_tunnelled(packet_list h245);
 

@@ -4,14 +4,15 @@
 
 namespace tarv_os {
 
-// Whoever shows the call identifier in a SETUP is taken for the client, and the other end of a call
-// knows it too. So no slot may wait for a SETUP that its client will never send: not that of an
-// answer, nor a second one for a repeated request.
+// Whoever shows the call identifier in a SETUP may be taken for the client, and the other end of a
+// call knows it too. So no slot may wait for a SETUP that its client will never send: not that of
+// an answer, nor a second one for a repeated request.
 bool admission_ring::add(const ras::call_names& call, context_t client) {
     constexpr size_t capacity = 32;
     constexpr uint32_t one_second = 8000;
+    const branch asked{call.call_id, call.reference};
     const uint32_t now = kernel::get_timestamp();
-    if (begun_.contains(call.call_id))
+    if (begun_.contains(asked))
         return true;
     if (slots_.size() == capacity) {
         if (now - slots_.front().time < one_second)
@@ -19,27 +20,35 @@ bool admission_ring::add(const ras::call_names& call, context_t client) {
         slots_.pop_front();
     }
     for (slot& each : slots_)
-        if (each.client == client && each.call_id == call.call_id &&
-            each.reference == call.reference)
+        if (each.client == client && each.call == asked)
             each.client = 0;
-    slots_.push_back({call.call_id, call.reference, call.answered ? 0 : client, now});
+    slots_.push_back({asked, call.answered ? 0 : client, now});
     return true;
 }
 
-context_t admission_ring::take(const guid& call_id) {
-    constexpr size_t most_begun = 10000;
-    const auto place = std::ranges::find_if(
-        slots_, [&](const slot& each) { return each.client && each.call_id == call_id; });
-    const context_t client = place == slots_.end() ? 0 : std::exchange(place->client, 0);
-    if (client && call_id != guid{} && begun_.insert(call_id).second)
-        order_of_begun_.push_back(call_id);
-    if (order_of_begun_.size() > most_begun) {
-        begun_.erase(order_of_begun_.front());
-        order_of_begun_.pop_front();
-    }
+context_t admission_ring::take(const guid& call_id,
+                               const std::function<bool(context_t client)>& may_be) {
+    const auto place = std::ranges::find_if(slots_, [&](const slot& each) {
+        return each.client && each.call.first == call_id && may_be(each.client);
+    });
+    if (place == slots_.end())
+        return 0;
+    note_begun(place->call);
+    const context_t client = std::exchange(place->client, 0);
     while (!slots_.empty() && !slots_.front().client)
         slots_.pop_front();
     return client;
+}
+
+void admission_ring::note_begun(const branch& call) {
+    constexpr size_t capacity = 10000;
+    if (!begun_.insert(call).second)
+        return;
+    order_of_begun_.push_back(call);
+    if (order_of_begun_.size() > capacity) {
+        begun_.erase(order_of_begun_.front());
+        order_of_begun_.pop_front();
+    }
 }
 
 } // namespace tarv_os

@@ -9,6 +9,11 @@
 namespace tarv_os {
 
 struct client_place {
+    // An endpoint in this device writes from the loopback address, but is known by the one that it
+    // claims.
+    bool is_at(const ip_addr& source) const {
+        return source == path.remote.ip || ip_addr_is_loopback(source);
+    }
     // Of the connection through which it is called; 0 or one that is gone: none.
     context_t call_connection() const { return path.connection ? path.connection : attached; }
 

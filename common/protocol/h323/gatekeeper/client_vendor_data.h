@@ -1,6 +1,7 @@
 // The vendor data between the gatekeeper and one endpoint.
 #pragma once
 
+#include "common/protocol/h323/h225/ras_message.h"
 #include "common/protocol/h323/h323_forward.h"
 #include "common/protocol/h323/ras/vendor_channel.h"
 
@@ -15,7 +16,9 @@ public:
     void on_timeout();
 
 private:
-    uint16_t next_fragment_number() override { return ++last_number_; }
+    uint16_t next_fragment_number() override {
+        return last_number_ = next_ras_number(last_number_);
+    }
     packet encode_vendor_message(uint16_t number, packet data) override;
     void transmit(packet message) override;
     void block_received(uint8_t command, packet block) override;

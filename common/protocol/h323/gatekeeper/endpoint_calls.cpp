@@ -33,10 +33,17 @@ std::optional<gk_peer> endpoint_calls::peer(const h323_signaling& signaling,
 }
 
 std::optional<gk_peer> endpoint_calls::caller(const h323_signaling& signaling, const guid& call_id,
-                                              h323_socket& connection) {
+                                              h323_socket& connection, const is_signed& setup) {
+    const auto may_be = [&](context_t number) {
+        const h323_ras_client* admitted = clients_.find(number);
+        if (!admitted)
+            return false;
+        const octets& password = admitted->login().password;
+        return password.empty() || admitted->place.is_at(connection.peer().ip) || setup(password);
+    };
     h323_ras_client* client = clients_.first_through(connection.number());
     if (!client)
-        client = clients_.find(admitted_.take(call_id));
+        client = clients_.find(admitted_.take(call_id, may_be));
     if (!client || !client->is_registered() || client->place.signaling != &signaling)
         return {};
     // One behind a NAT keeps this connection open, for it can't be called otherwise.

@@ -26,8 +26,10 @@ public:
 
     // Before its SETUP, by which it is then known.
     bool admit(const ras::call_names& call, const h323_ras_client& client);
+    // From another host than the endpoint's it must be signed, where there is a password.
+    using is_signed = std::function<bool(byte_view key)>;
     std::optional<gk_peer> caller(const h323_signaling& signaling, const guid& call_id,
-                                  h323_socket& connection);
+                                  h323_socket& connection, const is_signed& setup);
 
     std::optional<gk_peer> peer(const h323_signaling& signaling, context_t reference) const;
     void attach(const h323_signaling& signaling, context_t reference, h323_socket& connection);

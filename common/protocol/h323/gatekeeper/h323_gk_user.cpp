@@ -222,7 +222,7 @@ void h323_gk_user::on_registration_reject(ras_event_registration_reject& e) {
         return next->offer_registration(client, asked->number, std::move(refusal));
 
     if (!refusal.silent || refusal.alternate)
-        client.refuse(asked->number, refusal);
+        client.send(asked->number, refusal.message());
     client.log(refusal.described_as("REGISTER-REJ"), e.info);
     gatekeeper().release(client);
 }

@@ -47,34 +47,35 @@ static bool is_first_alias(const packet& aliases, std::u16string_view name) {
     return alias_list_get(aliases, 0) == alias_entry::of_name(name);
 }
 
-// An endpoint in this device writes from the loopback address, but is known by the one that it
-// claims.
-static bool has_address(const h323_ras_client& client, const ip_addr& source) {
-    return source == client.place.path.remote.ip || ip_addr_is_loopback(source);
-}
-
 // The registered client that has sent the message. Behind a NAT its port may change: that is
-// believed of one who has the password and says who he is.
+// believed of one who has the password and says who he is, in a message that nobody can have
+// overheard before.
 h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const received& in) {
     h323_ras_client* client = clients_.find(identifier);
     if (!client || !client->place.path.connection != !in.path.connection)
         return nullptr;
     const transport_address &known = client->place.path.remote, &source = in.path.remote;
-    if (!has_address(*client, source.ip)) {
+    if (!client->place.is_at(source.ip)) {
         debug::printf("find_client addr mismatch %a %a", known.ip, source.ip);
         return nullptr;
     }
     const octets& password = client->login().password;
-    if (source.port == known.port)
-        return in.message.proves(password) ? client : nullptr;
+    if (source.port == known.port) {
+        if (!in.message.proves(password))
+            return nullptr;
+        if (client->is_news(in.message))
+            client->note_request(in.message);
+        return client;
+    }
 
     debug::printf("find_client port mismatch %u %u", known.port, source.port);
     const ucs2_text& sender = in.message.tokens.sender;
-    if (password.empty() || !in.message.proves(password) ||
+    if (password.empty() || !in.message.proves(password) || !client->is_news(in.message) ||
         !(is_first_alias(client->request().aliases, sender) ||
           is_first_alias(client->aliases(), sender)))
         return nullptr;
     debug::print("fix port");
+    client->note_request(in.message);
     clients_.move(*client, in.path);
     return client;
 }
@@ -89,7 +90,7 @@ void h323_ras::on(const ras::vendor_message& message, const received& in) {
     byte_reader rest(data);
     const auto identifier = vendor_channel::take_identifier(rest);
     h323_ras_client* client = identifier ? clients_.find(*identifier) : nullptr;
-    if (!client || !has_address(*client, in.path.remote.ip) ||
+    if (!client || !client->place.is_at(in.path.remote.ip) ||
         client->place.path.remote.port != in.path.remote.port ||
         client->place.path.connection != in.path.connection ||
         !in.message.proves(client->login().password))

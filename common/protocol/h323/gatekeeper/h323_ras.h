@@ -62,7 +62,7 @@ private:
     void keep_alive(const ras::registration_request& rrq, const received& in);
     void register_again(h323_ras_client& known, const packet& aliases, const received& in);
     void check_and_offer(h323_ras_client& client, bool feature_missing, const received& in);
-    bool proves_here(byte_view password, const received& in);
+    std::optional<proof_memory::shown> proof_of(const h323_ras_client& client, const received& in);
 
     void on(const ras::admission_request& arq, const received& in);
     void on(const ras::bandwidth_request& brq, const received& in);
@@ -78,7 +78,7 @@ private:
     user_questions questions_;
     std::deque<context_t> discoveries_; // the last ones, the oldest first
     client_table clients_{*this};
-    proof_memory proofs_;
+    proof_memory proofs_; // of registrations
     endpoint_calls calls_{provider_, clients_};
 };
 

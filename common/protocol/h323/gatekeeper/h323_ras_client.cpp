@@ -67,9 +67,23 @@ void h323_ras_client::begin_registration(client_request said) {
     discovered_ = false;
 }
 
+// Who has not shown the password gets nothing signed with it: he could try words on that.
 void h323_ras_client::identified(bool by_password, bool by_certificate) {
     login_.has_password = by_password;
     login_.certified = by_certificate;
+    if (!by_password)
+        login_.password = {};
+}
+
+void h323_ras_client::note_request(const ras_message& request) {
+    if (!std::holds_alternative<ras::info_response>(request.body))
+        last_request_ = request.number;
+}
+
+bool h323_ras_client::is_news(const ras_message& message) const {
+    return std::holds_alternative<ras::info_response>(message.body)
+               ? watch_.is_last_request(message.number)
+               : static_cast<int16_t>(message.number - last_request_) > 0; // they wrap around
 }
 
 void h323_ras_client::registered(client_confirm confirm) {
@@ -96,13 +110,6 @@ void h323_ras_client::unregister() {
 void h323_ras_client::send(uint16_t number, const ras_body& body) {
     ras_sockets& out = gatekeeper_.sockets();
     out.send(place.path, out.encode(number, body, credentials()));
-}
-
-// Only who has shown the password gets something signed with it: others could try words on that.
-void h323_ras_client::refuse(uint16_t number, const client_refusal& why) {
-    ras_sockets& out = gatekeeper_.sockets();
-    out.send(place.path, out.encode(number, why.message(),
-                                    login_.has_password ? credentials() : h235_credentials()));
 }
 
 // To a multicast it answers from the port of the discovery.

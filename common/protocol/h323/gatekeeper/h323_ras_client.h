@@ -3,7 +3,6 @@
 
 #include "common/lib/list.h"
 #include "common/protocol/h323/gatekeeper/client_place.h"
-#include "common/protocol/h323/gatekeeper/client_refusal.h"
 #include "common/protocol/h323/gatekeeper/client_vendor_data.h"
 #include "common/protocol/h323/gatekeeper/client_watch.h"
 #include "common/protocol/h323/h225/vendor_block.h"
@@ -34,7 +33,7 @@ struct client_login {
     // A password is one user's word on the aliases of one discovery.
     proof proof_for(const h323_gk_user& user, const packet& aliases) const;
 
-    octets password;
+    octets password; // that its user has told; one that the endpoint hasn't shown is forgotten
     serial_ptr<h323_gk_user> given_by;
     packet given_for;
     std::optional<security_id> id; // by which that user hears of a failure
@@ -76,6 +75,9 @@ public:
     bool is_discovered() const { return discovered_; }
     void begin_registration(client_request said);
     void identified(bool by_password, bool by_certificate);
+    // Of a proved request. An endpoint numbers its own in their order; a response has our number.
+    void note_request(const ras_message& request);
+    bool is_news(const ras_message& message) const; // and no earlier one that comes again
     void registered(client_confirm confirm);
     void note_alive() { seen_alive_ = true; } // since it has registered
     bool seen_alive() const { return seen_alive_; }
@@ -85,7 +87,6 @@ public:
 
     // ---- Messages
 
-    void refuse(uint16_t number, const client_refusal& why); // its registration
     void send(uint16_t number, const ras_body& body);
     void confirm_discovery(uint16_t number);
     void confirm_registration(uint16_t number);
@@ -104,6 +105,7 @@ private:
     bool discovered_ = false;
     transport_address answer_to_; // the confirm of its discovery
     bool seen_alive_ = false;
+    uint16_t last_request_ = 0;
     client_confirm confirm_;
     client_watch watch_;
     client_vendor_data vendor_;

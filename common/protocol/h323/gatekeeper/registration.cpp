@@ -1,7 +1,5 @@
 // The gatekeeper's part in discovery, registration and unregistration. What it doesn't accept it
 // mostly leaves unanswered.
-#include "common/lib/crypto/digest.h"
-#include "common/lib/crypto/sha.h"
 #include "common/lib/str.h"
 #include "common/protocol/h323/gatekeeper/h323_gk_user.h"
 #include "common/protocol/h323/gatekeeper/h323_ras.h"
@@ -149,7 +147,7 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
 void h323_ras::register_again(h323_ras_client& known, const packet& aliases, const received& in) {
     if (known.seen_alive() || in.path.remote != known.place.path.remote ||
         !aliases.equal(known.request().aliases)) {
-        if (in.message.proves(known.login().password))
+        if (proof_of(known, in) == proof_memory::shown::first)
             release(known);
     } else if (known.is_registered() &&
                (!known.login().has_password || in.message.proves(known.login().password))) {
@@ -159,20 +157,23 @@ void h323_ras::register_again(h323_ras_client& known, const packet& aliases, con
 }
 
 // Endpoints needn't know the time, so their tokens never grow old: whoever has overheard one could
-// register with it from elsewhere.
-bool h323_ras::proves_here(byte_view password, const received& in) {
-    if (!in.message.proves(password))
-        return false;
-    const std::string proof = lib_string("%H", digest_of<sha1>(in.message.octets));
-    if (password.empty() || proofs_.is_of_another(proof, in.path.remote.ip))
-        return password.empty();
-    proofs_.note(proof, in.path.remote.ip);
-    return true;
+// register with it from elsewhere, or end the registration in its name. None when it is wrong.
+// Where there is no password each request is as good as the first.
+std::optional<proof_memory::shown> h323_ras::proof_of(const h323_ras_client& client,
+                                                      const received& in) {
+    const octets& password = client.login().password;
+    if (password.empty())
+        return in.message.proves(password) ? std::optional(proof_memory::shown::first)
+                                           : std::nullopt;
+    const std::string proof = in.message.proof(password);
+    return proof.empty() ? std::nullopt : std::optional(proofs_.note(proof, in.path.remote.ip));
 }
 
 void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, const received& in) {
     const client_login& login = client.login();
-    const bool proved = proves_here(login.password, in);
+    const auto proof = proof_of(client, in);
+    const bool proved = proof && proof != proof_memory::shown::elsewhere;
+    const bool by_password = proved && !login.password.empty();
     if (feature_missing || (in.message.tokens.count && !proved)) {
         client.log("REGISTER-REJ",
                    feature_missing ? "Mandatory Feature Missing" : "Authentication failed");
@@ -181,16 +182,16 @@ void h323_ras::check_and_offer(h323_ras_client& client, bool feature_missing, co
         const client_refusal refusal{.reason = feature_missing
                                                    ? ras::registration_reject::feature_not_supported
                                                    : ras::registration_reject::security_denial};
-        client.identified(proved && !login.password.empty(), false);
-        client.refuse(in.message.number, refusal);
+        client.identified(by_password, false);
+        client.send(in.message.number, refusal.message());
         return release(client);
     }
 
     const h323_socket* connection = provider_.find_connection(in.path.connection);
     const client_request& said = client.request();
-    client.identified(proved && !login.password.empty(),
-                      connection &&
-                          certifies_first_name(connection->certified_name(), said.aliases));
+    client.identified(by_password, connection && certifies_first_name(connection->certified_name(),
+                                                                      said.aliases));
+    client.note_request(in.message);
     if (h323_gk_user* user = choose_user(said.gatekeeper_id))
         return user->offer_registration(client, in.message.number);
     release(client);

@@ -10,14 +10,18 @@ void h235_sign(std::span<uint8_t> message, size_t hash_position, byte_view key) 
 }
 
 bool h235_tokens::prove(const packet& message, byte_view key) const {
-    if (!count)
-        return key.empty();
+    return count ? !proof(message, key).empty() : key.empty();
+}
+
+std::string h235_tokens::proof(const packet& message, byte_view key) const {
     std::string copy = message.str(); // a packet shares its bytes, perhaps with its sender
-    return std::ranges::any_of(hash_positions, [&](int position) {
-        const std::string hash = copy.substr(position, sizeof(h235_hash));
+    for (const int position : hash_positions) {
+        std::string hash = copy.substr(position, sizeof(h235_hash));
         std::fill_n(&copy[position], hash.size(), '\0');
-        return same_secret(byte_view(hmac_sha1(copy, key)).first(sizeof(h235_hash)), hash);
-    });
+        if (same_secret(byte_view(hmac_sha1(copy, key)).first(sizeof(h235_hash)), hash))
+            return hash;
+    }
+    return {};
 }
 
 } // namespace tarv_os

@@ -22,10 +22,13 @@ void h235_sign(std::span<uint8_t> message, size_t hash_position, byte_view key);
 struct h235_tokens {
     // Whether one of them was made with this key. A message without tokens proves the empty key.
     bool prove(const packet& message, byte_view key) const;
+    // The hash that was made with it, which no other message has; empty without one.
+    std::string proof(const packet& message, byte_view key) const;
 
     int count = 0;                   // of all kinds
     std::vector<int> hash_positions; // in the message
-    ucs2_text sender;                // as the first hashed one says
+    ucs2_text sender;                // these two as the first hashed one says
+    uint32_t time = 0;               // in seconds, by the sender's clock
 };
 
 } // namespace tarv_os

@@ -71,13 +71,13 @@ packet q931_message::user_user() const {
     return all.empty() ? packet() : packet(byte_view(all.subspan(1)));
 }
 
-bool q931_message::proves(h235_tokens of_user_user, byte_view key) const {
+std::string q931_message::proof(h235_tokens of_user_user, byte_view key) const {
     const auto element = std::ranges::find(elements_, q931_ie::user_user, &element::id);
     if (element == elements_.end() || key.empty())
-        return false;
+        return {};
     for (int& position : of_user_user.hash_positions)
         position += static_cast<int>(element->begin) + 1; // behind the protocol discriminator
-    return of_user_user.prove(packet(octets_), key);
+    return of_user_user.proof(packet(octets_), key);
 }
 
 // ---- Writing

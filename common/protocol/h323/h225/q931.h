@@ -65,8 +65,9 @@ public:
     byte_view first(q931_ie id) const; // the contents; null data without such an element
     packet_list all(q931_ie id) const;
     packet user_user() const; // without its protocol discriminator; none without one
-    // Whether the tokens of that have been made with the key, over the whole message.
-    bool proves(h235_tokens of_user_user, byte_view key) const;
+    // The hash in the tokens of that, when it was made with the key, over the whole message; else
+    // empty.
+    std::string proof(h235_tokens of_user_user, byte_view key) const;
 
     q931_reference reference;
     q931_type type = q931_type::escape;

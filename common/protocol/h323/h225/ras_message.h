@@ -170,6 +170,7 @@ struct ras_message {
     static std::optional<ras_message> decode(const packet& octets, room for_values, bool trace);
 
     bool proves(byte_view key) const { return tokens.prove(octets, key); }
+    std::string proof(byte_view key) const { return tokens.proof(octets, key); }
 
     uint16_t number = 0;
     ras_body body;

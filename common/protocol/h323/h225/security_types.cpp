@@ -51,8 +51,10 @@ h235_tokens CryptoTokens::get_tokens(asn1_context& context) const {
         const CryptoHashedToken& hashed = token.nestedCryptoToken.cryptoHashedToken;
         if (hashed.token.hash.get_count(context) != 8 * sizeof(h235_hash))
             return;
-        if (tokens.hash_positions.empty())
+        if (tokens.hash_positions.empty()) {
             tokens.sender = hashed.hashedVals.sendersID.get(context);
+            tokens.time = hashed.hashedVals.timestamp.get_int(context);
+        }
         tokens.hash_positions.push_back(hashed.token.hash.get_position(context));
     });
     return tokens;

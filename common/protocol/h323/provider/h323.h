@@ -1,6 +1,7 @@
 // The module "h323": the stack as the call logic sees it.
 #pragma once
 
+#include "common/lib/crypto/proof_memory.h"
 #include "common/lib/list.h"
 #include "common/os/services.h"
 #include "common/protocol/h323/h323_forward.h"
@@ -66,6 +67,8 @@ public:
     void remove_connection(context_t number) { connections_.erase(number); }
     h323_socket* find_connection(context_t number) const;
     void add_idle(h323_socket& connection); // of a caller, without calls; the oldest may have to go
+
+    proof_memory gatekeeper_proofs; // that the registrations at others have seen
 
     h323_ras* gatekeeper() const { return gatekeeper_.get(); } // null before a user has started it
     h323_ras& start_gatekeeper();

@@ -1,6 +1,4 @@
 // What an endpoint receives from its gatekeeper: answers, and requests of the gatekeeper's own.
-#include "common/lib/crypto/digest.h"
-#include "common/lib/crypto/sha.h"
 #include "common/protocol/h323/provider/h323.h"
 #include "common/protocol/h323/provider/h323_signaling.h"
 #include "common/protocol/h323/ras/ras_endpoint.h"
@@ -16,7 +14,8 @@ void ras_endpoint::receive(const packet& octets, const h323_socket& connection) 
     receive(octets, connection.is_kept() || connection.peer().ip == link_.gatekeeper().ip);
 }
 
-// An answer is known by its number. A request must have the key, or come from the gatekeeper.
+// An answer is known by its number. That to a discovery isn't signed, and makes us sign the next
+// request. Another request must have the key, or come from the gatekeeper.
 void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
     using namespace ras;
     const auto message = ras_message::decode(octets, ras_message::room::as_needed,
@@ -24,7 +23,9 @@ void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
     const byte_view key = owner_.key().view();
     if (!message || !link_.is_usable())
         return;
-    if (!is_one_of<gatekeeper_confirm, gatekeeper_reject>(*message) && !message->proves(key))
+    const bool is_of_discovery = is_one_of<gatekeeper_confirm, gatekeeper_reject>(*message);
+    if (is_of_discovery ? !key.empty() && !from_gatekeeper && !link_.is_searching()
+                        : !message->proves(key))
         return;
     if (is_one_of<admission_confirm, admission_reject, disengage_confirm, disengage_reject>(
             *message))
@@ -54,9 +55,10 @@ void ras_endpoint::on_answer(const ras_message& answer) {
         else if (const auto* grj = std::get_if<ras::gatekeeper_reject>(&answer.body))
             try_alternate(grj->alternate);
     } else if (state_ == state::registering || is_registered()) {
-        if (rcf)
+        if (rcf) {
+            confirmed_at_ = answer.tokens.time;
             on_rcf(*rcf);
-        else if (const auto* rrj = std::get_if<ras::registration_reject>(&answer.body))
+        } else if (const auto* rrj = std::get_if<ras::registration_reject>(&answer.body))
             on_rrj(*rrj);
     } else if (is_one_of<ras::unregistration_confirm>(answer) && owner_.settings().aliases) {
         request_.answered();
@@ -159,40 +161,48 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
 
 // ---- Requests
 
-// A command runs with an administrator's rights. Anybody can write the gatekeeper's address on a
-// datagram, or send one again that he has overheard.
-bool ras_endpoint::may_order(const ras_message& request, bool from_gatekeeper) {
-    constexpr size_t capacity = 1000;
+// One that comes again, by its sender or by who has overheard it, is only answered again.
+bool ras_endpoint::is_new(const ras_message& request) const {
+    const byte_view key = owner_.key().view();
+    return key.empty() ||
+           owner_.provider().gatekeeper_proofs.note(request.proof(key), link_.gatekeeper().ip) ==
+               proof_memory::shown::first;
+}
+
+// A command runs with an administrator's rights, and anybody can write the gatekeeper's address on
+// a datagram. After a restart nobody remembers which ones have come: they are older than the
+// registration. Of the clocks only the gatekeeper's counts, be it right or wrong.
+bool ras_endpoint::may_order(const ras_message& request, bool from_gatekeeper) const {
+    constexpr uint32_t longest_registration = 1800;
     if (!from_gatekeeper || link_.over_connection())
         return from_gatekeeper;
-    if (owner_.key().empty())
-        return false;
-    const std::string digest = lib_string("%H", digest_of<sha1>(request.octets));
-    if (std::ranges::count(orders_, digest))
-        return false;
-    orders_.push_back(digest);
-    if (orders_.size() > capacity)
-        orders_.pop_front();
-    return true;
+    return !owner_.key().empty() && request.tokens.time - confirmed_at_ <= longest_registration;
 }
 
 void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) {
-    if (is_one_of<ras::unregistration_request>(request))
-        return on_urq(request.number);
-    if (const auto* drq = std::get_if<ras::disengage_request>(&request.body))
-        return on_drq(request.number, *drq);
-    if (!is_registered())
+    const uint16_t number = request.number;
+    if (const auto* data = std::get_if<ras::vendor_message>(&request.body)) {
+        if (is_registered()) // it tells repetitions itself
+            vendor_.channel().receive(number, data->own_data.str());
         return;
-    if (const auto* irq = std::get_if<ras::info_request>(&request.body)) {
-        const bool orders = !irq->own_data.empty() && may_order(request, from_gatekeeper);
-        return commands_.on_request(request.number, orders ? *irq : ras::info_request{});
     }
-    vendor_.channel().receive(request.number,
-                              std::get<ras::vendor_message>(request.body).own_data.str());
+    if (is_one_of<ras::unregistration_request>(request)) {
+        link_.send(link_.encode(number, ras::unregistration_confirm{}));
+        if (is_new(request))
+            on_urq();
+    } else if (const auto* drq = std::get_if<ras::disengage_request>(&request.body)) {
+        link_.send(link_.encode(number, ras::disengage_confirm{}));
+        if (is_new(request))
+            owner_.calls().disengage(drq->call.conference_id);
+    } else if (const auto* irq = std::get_if<ras::info_request>(&request.body);
+               irq && is_registered()) {
+        const bool orders =
+            !irq->own_data.empty() && may_order(request, from_gatekeeper) && is_new(request);
+        commands_.on_request(number, orders ? *irq : ras::info_request{});
+    }
 }
 
-void ras_endpoint::on_urq(uint16_t number) {
-    link_.send(link_.encode(number, ras::unregistration_confirm{}));
+void ras_endpoint::on_urq() {
     if (state_ == state::starting || state_ == state::stopped)
         return;
     request_.drop();
@@ -209,11 +219,6 @@ void ras_endpoint::on_urq(uint16_t number) {
     state_ = state::waiting;
     link_.aim_at(owner_.settings().address);
     link_.learned_gatekeeper_id = {};
-}
-
-void ras_endpoint::on_drq(uint16_t number, const ras::disengage_request& drq) {
-    link_.send(link_.encode(number, ras::disengage_confirm{}));
-    owner_.calls().disengage(drq.call.conference_id);
 }
 
 } // namespace tarv_os

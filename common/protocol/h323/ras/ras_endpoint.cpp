@@ -218,11 +218,19 @@ transport_address ras_endpoint::call_destination() const {
     return call_address_;
 }
 
-bool ras_endpoint::takes_calls_on(const h323_socket& connection) const {
+bool ras_endpoint::trusts(const h323_socket& connection) const {
+    const h323_settings& settings = owner_.settings();
     const ip_addr& caller = connection.peer().ip;
-    const bool from_this_device = caller == connection.local_end().ip;
-    return !owner_.settings().own_peer || from_this_device || caller == link_.gatekeeper().ip ||
-           caller == call_destination().ip;
+    return !settings.own_peer || caller == connection.local_end().ip /* in this device */ ||
+           caller == link_.gatekeeper().ip || caller == call_destination().ip ||
+           caller == settings.address || caller == settings.alt_address;
+}
+
+bool ras_endpoint::takes_call(const h323_socket& connection, const std::string& proof) const {
+    using enum proof_memory::shown;
+    const bool is_new = !proof.empty() && owner_.provider().gatekeeper_proofs.note(
+                                              proof, connection.peer().ip) == first;
+    return is_new || trusts(connection);
 }
 
 h235_credentials ras_endpoint::call_credentials() const {

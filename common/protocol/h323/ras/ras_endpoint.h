@@ -7,8 +7,6 @@
 #include "common/protocol/h323/ras/ras_request.h"
 #include "common/voip/ras_event.h"
 
-#include <deque>
-
 namespace tarv_os {
 
 // A part of its signaling, which passes on the events and timeouts that are meant for it.
@@ -46,8 +44,10 @@ public:
     }
     bool is_pregranted() const { return pregranted_; } // its calls need no admission
     transport_address call_destination() const;        // of those calls
-    // Whether a call on it can be the gatekeeper's. Those of the own make route all calls.
-    bool takes_calls_on(const h323_socket& connection) const;
+    // Whether the connection can be the gatekeeper's. Those of the own make route all calls.
+    bool trusts(const h323_socket& connection) const;
+    // One that calls from another of its addresses proves that it has the password.
+    bool takes_call(const h323_socket& connection, const std::string& proof) const;
     h235_credentials call_credentials() const;
     ras_link& link() { return link_; }
     vendor_channel* vendor() { return is_registered() ? &vendor_.channel() : nullptr; }
@@ -97,12 +97,12 @@ private:
     void receive(const packet& octets, bool from_gatekeeper);
     void on_answer(const ras_message& answer);
     void on_request(const ras_message& request, bool from_gatekeeper);
-    bool may_order(const ras_message& request, bool from_gatekeeper);
+    bool is_new(const ras_message& request) const;
+    bool may_order(const ras_message& request, bool from_gatekeeper) const;
     void on_gcf(const ras::gatekeeper_confirm& gcf);
     void on_rcf(const ras::registration_confirm& rcf);
     void on_rrj(const ras::registration_reject& rrj);
-    void on_urq(uint16_t number);
-    void on_drq(uint16_t number, const ras::disengage_request& drq);
+    void on_urq();
     void take_registration(const ras::registration_confirm& rcf);
     bool try_alternate(const std::optional<alternate_gatekeeper>& alternate);
 
@@ -111,7 +111,6 @@ private:
     ras_link link_{owner_};
     ras_admission admission_{link_};
     ras_commands commands_{owner_, link_};
-    std::deque<std::string> orders_; // digests of those that came, the oldest first
     ras_request request_;
     endpoint_vendor_data vendor_;
 
@@ -128,6 +127,7 @@ private:
     ras_event_registration_up registration_;
     bool pregranted_ = false;
     transport_address call_address_;
+    uint32_t confirmed_at_ = 0; // by the gatekeeper's clock; of the newest one
 };
 
 } // namespace tarv_os

@@ -105,8 +105,8 @@ bool vendor_channel::take_fragment(uint16_t number, byte_view data) {
         reassembly_.put_tail(crypt(in.left(), number, random));
     else
         reassembly_.put_tail(in.left());
-    // No message of ours comes near that. Who goes on all the same loses the block.
-    constexpr int longest_block = 65536;
+    // The configuration of a phone has some kilobytes. Who goes on for ever loses the block.
+    constexpr int longest_block = 0x40000;
     if (reassembly_.length() > longest_block) {
         reassembly_ = {};
         return false;

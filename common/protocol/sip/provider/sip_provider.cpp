@@ -89,8 +89,10 @@ std::string sip_provider::host_alias(std::string_view name) const {
 void sip_provider::refresh_nonce() {
     constexpr uint32_t stamps_per_second = 8000, lifetime = 300 * stamps_per_second;
     const uint32_t now = kernel::get_timestamp();
-    if (!nonce_.empty() && now - nonce_drawn_ <= lifetime) // the stamps wrap around
+    if (!nonce_.empty() && now - nonce_drawn_ <= lifetime /* the stamps wrap around */ &&
+        !proofs.is_full())
         return;
+    proofs.clear(); // they answer the former one
     const guid drawn = kernel::create_guid();
     nonce_ = lib_string("%.*H", drawn.size(), drawn.data());
     nonce_drawn_ = now;

@@ -109,6 +109,16 @@ TEST(h225_messages, of_ras) {
             });
 }
 
+TEST(h225_messages, the_numbers_of_ras_begin_again_at_1) {
+    uint16_t number = 65533;
+    for (const uint16_t next : {65534, 1, 2}) {
+        number = next_ras_number(number);
+        EXPECT_EQ(number, next);
+        const packet octets = ras_encode(number, ras::disengage_confirm{});
+        EXPECT_EQ(ras_message::decode(octets, ras_message::room::limited, false)->number, next);
+    }
+}
+
 TEST(h225_messages, a_token_proves_the_key_and_the_whole_message) {
     kernel_answers kernel;
     kernel.random = 7;

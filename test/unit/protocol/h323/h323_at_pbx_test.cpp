@@ -77,4 +77,28 @@ TEST_F(h323_at_pbx, a_phone_without_the_password_stays_outside) {
     EXPECT_EQ(wire(), "GRQ GCF RRQ RRJ RRQ RRJ");
 }
 
+// Devices show their certificate in place of a password.
+TEST_F(h323_at_pbx, a_certificate_admits_only_the_user_of_its_name) {
+    constexpr const char* device = "0200000a0b0c";
+    packet own = h323_aliases("anna"), behind_it = h323_aliases(device), by_number;
+    alias_list_put_h323(behind_it, "anna");
+    alias_list_put_e164(by_number, "10");
+    alias_list_put_h323(by_number, device);
+    const struct {
+        const char* certificate;
+        const packet& names;
+        bool admitted;
+    } cases[] = {{"anna", own, true},
+                 {"IP200-0a-0b-0c", behind_it, false},
+                 {"IP200-0a-0b-0c", by_number, false}};
+    for (const auto& [certificate, names, admitted] : cases) {
+        a.tls.certificate_name = certificate;
+        signaling_config config = account(a.provider(), "", "");
+        config.alias = names;
+        config.options |= voip_option::ras_over_h225 | voip_option::h225_tls;
+        EXPECT_EQ(str::contains(a.add_line(config).heard(), "RAS_REGISTRATION_UP"), admitted)
+            << hex(names);
+    }
+}
+
 } // namespace

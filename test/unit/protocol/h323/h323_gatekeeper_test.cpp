@@ -270,6 +270,62 @@ TEST_F(h323_gatekeeper_with_two_ports, it_answers_from_the_one_that_was_asked) {
 
 // ---- Strangers
 
+TEST_F(h323_gatekeeper, most_discoveries_of_strangers_are_forgotten) {
+    ras_peer stranger(add_stranger(), 2000, gatekeeper);
+    for (unsigned i = 0; i < 2100; ++i) {
+        const auto port = static_cast<uint16_t>(3000 + i);
+        net.deliver({{ip_addr::v4(198, 51, 100, 1), port},
+                     gatekeeper,
+                     ras_encode(1, stranger.grq("anna"))});
+        wire();
+    }
+    EXPECT_TRUE(mem_client_count_is("h323_ras_client", 2000));
+    log_in(phone, "anna");
+    EXPECT_EQ(first.last_reference, 1u);
+}
+
+TEST_F(h323_gatekeeper, vendor_data_without_end_are_dropped) {
+    phone.send(1, phone.rrq("anna"));
+    uint16_t number = 1;
+    const auto send = [&](char flags, const std::string& payload) {
+        phone.send(++number, ras::vendor_message{vendor_channel::with_identifier(
+                                 u"00000001", packet(std::string{flags, 9} + payload))});
+    };
+    send(1, "");
+    for (int i = 0; i < 150; ++i)
+        send(0, std::string(1800, 'x'));
+    send(2, "");
+    EXPECT_EQ(office.heard(), "");
+    send(3, "short");
+    EXPECT_EQ(office.last<ras_event_tarvelonics_data>().data.str(), "short");
+}
+
+TEST_F(h323_gatekeeper, what_was_overheard_neither_registers_nor_ends_a_registration) {
+    first.password = octets("secret");
+    ras::registration_request rrq = phone.rrq("anna");
+    rrq.vendor.maker = own_h221_identity;
+    rrq.own_data = vendor_block{.features = ras_feature::keep_connection}.encode(); // from anywhere
+    phone.send(1, phone.grq("anna"));
+    phone.send(2, rrq, signed_by(u"anna"));
+    phone.send(3, keep_alive(u"00000001"), signed_by(u"anna"));
+    EXPECT_EQ(wire(), "GRQ GCF RRQ RCF RRQ RCF");
+    const packet overheard = ras_seen[2].octets;
+
+    const memory_endpoint itself{a.addr, 2000};
+    net.deliver({itself, gatekeeper, overheard});
+    EXPECT_EQ(wire(), "");
+    ras_peer stranger(add_stranger(), 2000, gatekeeper);
+    stranger.send(1, stranger.grq("anna"));
+    net.deliver({{stranger.here.ip, stranger.here.port}, gatekeeper, overheard});
+    EXPECT_EQ(wire(), "GRQ GCF RRJ");
+    EXPECT_EQ(last_ras<ras::registration_reject>().reason, 11);
+    EXPECT_EQ(ras_seen.back().tokens.count, 0); // nothing to try words on
+    EXPECT_EQ(first.heard(), "RAS_DISCOVERY RAS_REGISTRATION RAS_DISCOVERY");
+
+    phone.send(4, rrq, signed_by(u"anna")); // it has restarted
+    EXPECT_EQ(first.heard(), "RAS_UNREGISTRATION");
+}
+
 TEST_F(h323_gatekeeper, nobody_speaks_for_a_registered_endpoint) {
     log_in(phone, "anna");
     ras_peer neighbour(a.tcp, 2001, gatekeeper), stranger(add_stranger(), 2000, gatekeeper);
@@ -283,9 +339,12 @@ TEST_F(h323_gatekeeper, nobody_speaks_for_a_registered_endpoint) {
     EXPECT_EQ(wire(), "URQ URQ URQ URQ RRQ RRQ");
     EXPECT_FALSE(str::contains(kernel.debug, "fix port"));
 
-    neighbour.send(4, keep_alive(u"00000001"), signed_by(u"anna")); // her NAT has a new port
+    phone.send(4, keep_alive(u"00000001"), signed_by(u"anna"));
+    net.deliver({{a.addr, 2001}, gatekeeper, ras_seen[ras_seen.size() - 2].octets}); // overheard
     EXPECT_EQ(wire(), "RRQ RCF");
-    EXPECT_EQ(neighbour.take().number, 4);
+    neighbour.send(5, keep_alive(u"00000001"), signed_by(u"anna")); // her NAT has a new port
+    EXPECT_EQ(wire(), "RRQ RCF");
+    EXPECT_EQ(neighbour.take().number, 5);
     EXPECT_TRUE(kernel.debug.ends_with("find_client port mismatch 2000 2001\nfix port\n"));
 }
 
@@ -308,6 +367,28 @@ TEST_F(h323_gatekeeper, the_other_end_of_a_call_cannot_call_on_its_admission) {
         caller.dial(setup, with_channel::no);
         EXPECT_EQ(office.offer().reference, reference) << call;
     }
+    admit(2, 11, false); // overheard
+    admit(3, 14, false); // a third branch
+    for (const auto& [call, reference] : {std::pair(2, 0u), {3, 1u}}) {
+        sig_event_setup setup = voice_to("1");
+        setup.call_id = {static_cast<uint8_t>(call)};
+        caller.dial(setup, with_channel::no);
+        EXPECT_EQ(office.offer().reference, reference) << call;
+    }
+}
+
+TEST_F(h323_gatekeeper, an_admission_with_password_is_for_a_call_from_the_same_host) {
+    log_in(phone, "anna");
+    phone.send(3, ras::admission_request{{{u"00000001"}, 10, {}, {1}}}, signed_by(u"anna"));
+    sig_event_setup setup = voice_to("1");
+    setup.call_id = {1};
+    h323_box c(net, "C", ip_addr::v4(192, 0, 2, 3));
+    for (const auto& [caller, reference] : {std::pair(&c, 0u), {&a, 1u}}) {
+        caller->add_line({.addr = b.addr}).dial(setup, with_channel::no);
+        EXPECT_EQ(office.offer().reference, reference);
+    }
+    for (h323_line& line : c.lines)
+        line.close();
 }
 
 TEST_F(h323_gatekeeper, a_datagram_does_not_speak_for_an_endpoint_on_a_connection) {

@@ -146,10 +146,11 @@ TEST_F(h323_registration, a_wrong_password_is_denied) {
                                                 gatekeeper.password, 0, security_id{7}});
     EXPECT_EQ(wire(), "GRQ GCF RRQ RRJ");
     EXPECT_EQ(last_ras<ras::registration_reject>().reason, 11);
+    EXPECT_EQ(ras_seen.back().tokens.count, 0); // or he could guess on
     EXPECT_EQ(gatekeeper.heard(), "RAS_DISCOVERY RAS_SECURITY_DENIAL");
     EXPECT_EQ(gatekeeper.last<ras_event_security_denial>().id, security_id{7});
     EXPECT_TRUE(b.logged().ends_with(",Reason=Authentication failed\n"));
-    EXPECT_EQ(phone.heard(), ""); // the reject has the password that it lacks
+    EXPECT_EQ(phone.heard(), ""); // it believes nobody without its password
 }
 
 // The gatekeeper goes on with the key that it was asked with, and ends that when it wants another.
@@ -305,6 +306,78 @@ TEST_F(h323_registration, the_gatekeeper_has_a_command_run_once) {
     EXPECT_EQ(commands->stream_count(), 0u);
 }
 
+TEST_F(h323_registration, an_order_is_signed_and_doesnt_count_again) {
+    const auto commands = command_service::start("CMD");
+    commands->output_of = [](auto&) { return std::vector<std::string>{"ok"}; };
+    h323_box radio(net, "C", ip_addr::v4(192, 0, 2, 3));
+    memory_datagram order;
+    loses = [&](const ras_message& m, const memory_datagram& d) {
+        if (std::holds_alternative<ras::info_request>(m.body))
+            order = d;
+        return false;
+    };
+    const auto runs_again = [&] {
+        const size_t before = commands->commands.size();
+        net.deliver(order);
+        run_for(ticks_per_second);
+        return commands->commands.size() > before;
+    };
+    radio.add_line(anna(anna_key));
+    gatekeeper.tell(ras_event_non_standard_info{1, octets("reset")});
+    EXPECT_EQ(commands->commands, std::vector<std::string>{"reset"});
+    EXPECT_FALSE(runs_again());
+
+    radio.lines.clear(); // it has restarted, and remembers nothing
+    radio.stop();
+    radio.start();
+    the_kernel().date += 20;
+    radio.add_line(anna(anna_key));
+    run_for(30 * ticks_per_second);
+    order.to.port = last_ras<ras::registration_request>().ras_address.port;
+    EXPECT_FALSE(runs_again());
+
+    gatekeeper.password = {};
+    h323_line& open = radio.add_line(anna());
+    EXPECT_EQ(open.heard(), "RAS_REGISTRATION_UP");
+    order.to.port = last_ras<ras::registration_request>().ras_address.port;
+    order.data = ras_encode(77, ras::info_request{packet("reset")});
+    EXPECT_FALSE(runs_again());
+    for (h323_line& line : radio.lines)
+        line.close();
+}
+
+// The gatekeeper may call from another of its addresses: then it signs.
+TEST_F(h323_registration, it_takes_only_the_calls_of_its_gatekeeper) {
+    h323_line& phone = a.add_line(anna(anna_key));
+    const uint16_t port = last_ras<ras::registration_request>().call_address.port;
+    std::string sent, garbled;
+    net.watch_streams = [&](const memory_datagram& d) {
+        constexpr uint8_t wrong = 0;
+        packet shared = d.data;
+        packet_cursor at;
+        sent = shared.str();
+        shared.read(at, nullptr, static_cast<int>(sent.find("anna"))); // in the name that it calls
+        shared.write(at, &wrong, 1);
+        garbled = shared.str();
+    };
+    sig_event_setup setup = voice_to("12", 1);
+    setup.display = octets("anna");
+    office.dial(setup, with_channel::no);
+    net.watch_streams = nullptr;
+    EXPECT_EQ(phone.listener.heard(), "SIG_SETUP");
+
+    memory_host& elsewhere = add_stranger();
+    const std::pair<std::string, const char*> cases[] = {
+        {garbled, ""}, {sent, "SIG_SETUP"}, {sent, ""}, {bytes("0300 0007 08 00 62"), ""}};
+    for (const auto& [message, heard] : cases) {
+        memory_peer other(elsewhere);
+        ASSERT_TRUE(other.connect({a.addr, port}));
+        other.write(message);
+        EXPECT_EQ(phone.listener.heard(), heard);
+    }
+    EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
+}
+
 // ---- At another maker's gatekeeper
 
 class h323_endpoint : public h323_story {
@@ -403,6 +476,15 @@ TEST_F(h323_endpoint, it_signs_with_the_identifier_that_it_was_given) {
     EXPECT_EQ(caller.heard(), "");
     answer(ras::disengage_reject{}); // ends the call as a confirm does
     EXPECT_EQ(caller.heard(), "SIG_REL");
+}
+
+TEST_F(h323_endpoint, it_signs_nothing_for_a_stranger) {
+    a.add_line(anna(anna_key));
+    ras_peer stranger(add_stranger(), 1719, gatekeeper.other);
+    const ras::gatekeeper_confirm here{.ras_address = stranger.here, .wants_password = true};
+    stranger.other = {a.addr, last_ras<ras::gatekeeper_request>().ras_address.port};
+    stranger.send(gatekeeper.take().number, here);
+    EXPECT_EQ(wire(), "GRQ GCF");
 }
 
 TEST_F(h323_endpoint, a_stranger_gives_no_orders) {

@@ -1,4 +1,6 @@
 // However a call ends, in whichever state: each side hears one SIG_REL, and nothing is left.
+#include "common/media/media_channel.h"
+#include "common/protocol/h323/h450/h450_entity.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 #include "test/unit/rig/disorder.h"
 
@@ -104,8 +106,8 @@ TEST(h323_states, each_side_hears_one_release) {
     }
 }
 
-// Both call logics do anything at any time, while the network loses, doubles and garbles, and
-// strangers try all ports.
+// Both call logics do anything at any time, while the network loses, doubles and garbles, media are
+// refused, messages don't fit, a neighbour never answers, and strangers try all ports.
 class h323_players : chance, registered_pair {
 public:
     explicit h323_players(unsigned seed)
@@ -122,14 +124,24 @@ public:
             if (packet shared = sent.data; one_in(25))
                 garble(shared, 4);
         };
+        if (one_in(3))
+            rtp_channels = [](media_user&, const rtp_channel_config&, const media_services&) {
+                return static_cast<media_channel*>(nullptr);
+            };
+        deaf_.listen(1720);
+        a.provider().tune(to_deaf_.sig(), {.connections = pick({connection_policy::close,
+                                                                connection_policy::keep})});
     }
+    ~h323_players() { rtp_channels = real_media_; }
 
     void step() {
-        h323_line& line = one_in(2) ? phone : office;
+        h323_line& line = one_in(5) ? to_deaf_ : one_in(2) ? phone : office;
         switch (below(12)) {
         case 0:
         case 1: {
             sig_event_setup call = setup();
+            if (one_in(4))
+                call.media = app_media(channels_command::proposal, 0, channels_type::local);
             call.reference = b.registrars.front().last_reference;
             line.dial(call, with_channel{!one_in(4)});
             return;
@@ -150,6 +162,8 @@ public:
 
     void wind_up() {
         strangers_.clear();
+        deaf_.reset();
+        net.is_jammed = false;
         loses = nullptr;
         net.watch_streams = nullptr;
         close_all();
@@ -181,7 +195,7 @@ private:
 
     void disturb() {
         event_recorder<>& gatekeeper = b.registrars.front();
-        switch (below(6)) {
+        switch (below(7)) {
         case 0:
             net.unplug(b.addr);
             return net.plug_in(b.addr);
@@ -192,26 +206,33 @@ private:
             return phone.tell(one_in(3) ? event(ras_event_stop{}) : ras_event_start{});
         case 3:
             return phone.tell(ras_event_tarvelonics_data{.data = packet(std::string(700, 'x'))});
+        case 4:
+            net.is_jammed = !net.is_jammed;
+            return;
         default:
-            return phone.tell(one_in(2) ? event(sig_event_facility{}) : sig_event_status_inq{});
+            return (one_in(2) ? phone : to_deaf_)
+                .tell(one_in(2) ? event(sig_event_facility{}) : sig_event_status_inq{});
         }
     }
 
     void act(app_call& call) {
         const call_media media = one_in(3) ? call_media{} : answer();
+        packet_list facilities;
+        if (one_in(10))
+            facilities.add(too_long());
         event all[] = {sig_event_setup_ack{},
                        sig_event_call_proc{media},
                        sig_event_alert{.media = media},
                        sig_event_progress{.media = media},
                        sig_event_conn{.media = media},
-                       sig_event_conn{.media = media},
+                       sig_event_conn{.facilities = facilities, .media = media},
                        sig_event_channels{media},
                        sig_event_info{.cdpn = number("1")},
                        sig_event_facility{},
                        sig_event_user_info{},
                        sig_event_status_inq{},
                        sig_event_disc{.in_band_info = one_in(2)},
-                       sig_event_rel{},
+                       sig_event_rel{.facilities = facilities},
                        setup()};
         if (one_in(15))
             one_in(2) ? call.close() : call.close_channel();
@@ -219,6 +240,15 @@ private:
             call.tell(std::move(one_of(all)));
     }
 
+    static packet too_long() {
+        packet operation(std::string(70000, 'x'));
+        operation.set_sort_key(h450_standard_key);
+        return operation;
+    }
+
+    const rtp_channel_factory real_media_ = rtp_channels;
+    memory_peer deaf_{net.add_host("DEAF", ip_addr::v4(192, 0, 2, 77))};
+    h323_line& to_deaf_ = a.add_line({.addr = ip_addr::v4(192, 0, 2, 77)});
     memory_host& outside_ = net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66));
     std::list<memory_peer> strangers_;
 };
