@@ -291,6 +291,22 @@ TEST_F(h323_trunk, a_call_object_that_is_closed_early_takes_its_call_along) {
     EXPECT_EQ(callee.heard(), "SIG_REL");
 }
 
+TEST_F(h323_trunk, what_fits_in_no_message_leaves_nobody_waiting) {
+    packet operation(std::string(70000, 'x'));
+    operation.set_sort_key(h450_standard_key);
+    packet_list facilities;
+    facilities.add(operation);
+    for (const bool connects : {true, false}) {
+        app_call &caller = dial(), &callee = accept();
+        callee.tell(connects ? event(sig_event_conn{.facilities = facilities})
+                             : sig_event_rel{cause_ie::of(cause_user_busy), {}, {}, facilities});
+        EXPECT_EQ(wire(), "SETUP RELEASE");
+        EXPECT_EQ(caller.last<sig_event_rel>().cause.value(),
+                  connects ? cause_channel_unavailable : cause_user_busy);
+        EXPECT_EQ(callee.heard(), "SIG_REL");
+    }
+}
+
 // ---- Timers
 
 TEST_F(h323_trunk, a_setup_without_answer_ends_after_24_seconds) {
