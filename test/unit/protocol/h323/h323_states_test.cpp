@@ -28,10 +28,11 @@ struct registered_pair : h323_rig {
 
     // What the call logic does by itself.
     void follow() {
-        for (h323_line* line : {&phone, &office})
-            for (app_call& call : line->calls)
-                if (str::contains(call.channel.heard(), "PH-DEACTIVATE"))
-                    call.close_channel();
+        for (h323_box* box : {&a, &b})
+            for (h323_line& line : box->lines)
+                for (app_call& call : line.calls)
+                    if (str::contains(call.channel.heard(), "PH-DEACTIVATE"))
+                        call.close_channel();
     }
 
     h323_line& office = *b.add_gatekeeper().line;
@@ -162,10 +163,17 @@ public:
 
     void wind_up() {
         strangers_.clear();
-        deaf_.reset();
         net.is_jammed = false;
         loses = nullptr;
         net.watch_streams = nullptr;
+        for (h323_line* line :
+             {&phone, &office, &to_deaf_}) // who hangs up is free, whoever answers
+            for (app_call& call : line->calls)
+                call.tell(sig_event_rel{});
+        for (int second = 0; second < 45; ++second, run_for(ticks_per_second))
+            follow();
+        EXPECT_EQ(running_calls(), "");
+        deaf_.reset();
         close_all();
         run_for(200 * ticks_per_second);
     }
@@ -238,6 +246,20 @@ private:
             one_in(2) ? call.close() : call.close_channel();
         else
             call.tell(std::move(one_of(all)));
+    }
+
+    // Those that have ended are in state 0. A status enquiry, in 38, has no end but a successor's.
+    static std::string running_calls() {
+        packet all;
+        mem_client_dump("h323_call", all);
+        const std::string dump = all.str();
+        std::string running;
+        for (std::string_view rest = dump; !rest.empty();)
+            if (const std::string_view line = str::take_line(rest);
+                str::contains(line, "state=") && !str::contains(line, "state=0 ") &&
+                !str::contains(line, "state=38 "))
+                running.append(line) += '\n';
+        return running;
     }
 
     static packet too_long() {
