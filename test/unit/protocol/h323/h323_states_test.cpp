@@ -166,10 +166,13 @@ public:
         net.is_jammed = false;
         loses = nullptr;
         net.watch_streams = nullptr;
-        for (h323_line* line :
-             {&phone, &office, &to_deaf_}) // who hangs up is free, whoever answers
+        // Who takes nobody and hangs up is free, whether the others answer or not.
+        for (h323_line* line : {&phone, &office, &to_deaf_}) {
+            for (size_t offered = 0; offered < line->listener.events.size(); ++offered)
+                line->listener.tell(sig_event_accept{});
             for (app_call& call : line->calls)
                 call.tell(sig_event_rel{});
+        }
         for (int second = 0; second < 45; ++second, run_for(ticks_per_second))
             follow();
         EXPECT_EQ(running_calls(), "");
@@ -248,17 +251,18 @@ private:
             call.tell(std::move(one_of(all)));
     }
 
-    // Those that have ended are in state 0. A status enquiry, in 38, has no end but a successor's.
+    // But those that our side can't end: a status enquiry (38), and what was answered for nobody.
     static std::string running_calls() {
         packet all;
         mem_client_dump("h323_call", all);
         const std::string dump = all.str();
         std::string running;
-        for (std::string_view rest = dump; !rest.empty();)
-            if (const std::string_view line = str::take_line(rest);
-                str::contains(line, "state=") && !str::contains(line, "state=0 ") &&
-                !str::contains(line, "state=38 "))
+        for (std::string_view rest = dump; !rest.empty();) {
+            const std::string_view line = str::take_line(rest);
+            if (str::contains(line, "state=") && !str::contains(line, "state=0 ") &&
+                !str::contains(line, "state=38 ") && !str::contains(line, "state=10 user=0"))
                 running.append(line) += '\n';
+        }
         return running;
     }
 
