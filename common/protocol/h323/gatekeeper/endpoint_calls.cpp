@@ -39,7 +39,9 @@ std::optional<gk_peer> endpoint_calls::caller(const h323_signaling& signaling, c
         if (!admitted)
             return false;
         const octets& password = admitted->login().password;
-        return password.empty() || admitted->place.is_at(connection.peer().ip) || setup(password);
+        const ip_addr& from = connection.peer().ip;
+        return password.empty() || !is_own_make(admitted->request().vendor.maker) ||
+               admitted->place.is_at(from) || from == connection.local_end().ip || setup(password);
     };
     h323_ras_client* client = clients_.first_through(connection.number());
     if (!client)

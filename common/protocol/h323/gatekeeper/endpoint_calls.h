@@ -26,7 +26,8 @@ public:
 
     // Before its SETUP, by which it is then known.
     bool admit(const ras::call_names& call, const h323_ras_client& client);
-    // From another host than the endpoint's it must be signed, where there is a password.
+    // From another host than the endpoint's it must be signed, where there is a password. Endpoints
+    // of other makes needn't sign their calls, and may place them from a second address.
     using is_signed = std::function<bool(byte_view key)>;
     std::optional<gk_peer> caller(const h323_signaling& signaling, const guid& call_id,
                                   h323_socket& connection, const is_signed& setup);

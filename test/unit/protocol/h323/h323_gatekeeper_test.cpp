@@ -377,15 +377,28 @@ TEST_F(h323_gatekeeper, the_other_end_of_a_call_cannot_call_on_its_admission) {
     }
 }
 
-TEST_F(h323_gatekeeper, an_admission_with_password_is_for_a_call_from_the_same_host) {
-    log_in(phone, "anna");
-    phone.send(3, ras::admission_request{{{u"00000001"}, 10, {}, {1}}}, signed_by(u"anna"));
-    sig_event_setup setup = voice_to("1");
-    setup.call_id = {1};
+// Those of other makes may have a second address.
+TEST_F(h323_gatekeeper, an_endpoint_of_the_own_make_calls_from_its_host_or_signs) {
+    first.password = octets("secret");
     h323_box c(net, "C", ip_addr::v4(192, 0, 2, 3));
-    for (const auto& [caller, reference] : {std::pair(&c, 0u), {&a, 1u}}) {
-        caller->add_line({.addr = b.addr}).dial(setup, with_channel::no);
-        EXPECT_EQ(office.offer().reference, reference);
+    const struct {
+        h221_identity maker;
+        h323_box& caller;
+        bool known;
+    } cases[] = {{own_h221_identity, c, false}, {own_h221_identity, a, true}, {{}, c, true}};
+    for (const auto& [maker, caller, known] : cases) {
+        const auto next = static_cast<uint8_t>(first.last_reference + 1);
+        ras_peer own(a.tcp, 3000 + next, gatekeeper);
+        ras::registration_request rrq = own.rrq("anna");
+        rrq.vendor.maker = maker;
+        own.send(1, own.grq("anna"));
+        own.send(2, rrq, signed_by(u"anna"));
+        const ucs2_text identifier = last_ras<ras::registration_confirm>().endpoint_id;
+        own.send(3, ras::admission_request{{identifier, 10, {}, {next}}}, signed_by(u"anna"));
+        sig_event_setup setup = voice_to("1");
+        setup.call_id = {next};
+        caller.add_line({.addr = b.addr}).dial(setup, with_channel::no);
+        EXPECT_EQ(office.offer().reference, known ? next : 0u);
     }
     for (h323_line& line : c.lines)
         line.close();
