@@ -16,6 +16,9 @@ class proof_memory {
 public:
     enum class shown : uint8_t { first, again, elsewhere };
 
+    proof_memory() = default;
+    proof_memory(const proof_memory&) = delete;
+
     bool is_of_another(const std::string& proof, const ip_addr& source) const {
         const auto known = owners_.find(proof);
         return known != owners_.end() && known->second != source;

@@ -14,18 +14,23 @@ void ras_endpoint::receive(const packet& octets, const h323_socket& connection) 
     receive(octets, connection.is_kept() || connection.peer().ip == link_.gatekeeper().ip);
 }
 
-// An answer is known by its number. That to a discovery isn't signed, and makes us sign the next
-// request. Another request must have the key, or come from the gatekeeper.
+// The answer to a discovery isn't signed, and the next request is signed for whoever it names. So
+// one from elsewhere may name only the gatekeeper that was asked.
+bool ras_endpoint::is_believed(const ras_message& message, bool from_gatekeeper) const {
+    const byte_view key = owner_.key().view();
+    const auto* gcf = std::get_if<ras::gatekeeper_confirm>(&message.body);
+    if (!gcf && !is_one_of<ras::gatekeeper_reject>(message))
+        return message.proves(key);
+    return key.empty() || from_gatekeeper || link_.is_searching() ||
+           (gcf && gcf->ras_address.ip == link_.gatekeeper().ip);
+}
+
+// An answer is known by its number. A request must have the key, or come from the gatekeeper.
 void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
     using namespace ras;
     const auto message = ras_message::decode(octets, ras_message::room::as_needed,
                                              owner_.provider().options().ras_trace);
-    const byte_view key = owner_.key().view();
-    if (!message || !link_.is_usable())
-        return;
-    const bool is_of_discovery = is_one_of<gatekeeper_confirm, gatekeeper_reject>(*message);
-    if (is_of_discovery ? !key.empty() && !from_gatekeeper && !link_.is_searching()
-                        : !message->proves(key))
+    if (!message || !link_.is_usable() || !is_believed(*message, from_gatekeeper))
         return;
     if (is_one_of<admission_confirm, admission_reject, disengage_confirm, disengage_reject>(
             *message))
@@ -33,7 +38,7 @@ void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
     else if (!is_one_of<unregistration_request, disengage_request, info_request, vendor_message>(
                  *message))
         on_answer(*message);
-    else if (from_gatekeeper || !key.empty())
+    else if (from_gatekeeper || !owner_.key().empty())
         on_request(*message, from_gatekeeper);
 }
 

@@ -95,6 +95,7 @@ private:
 
     // ras_answers.cpp
     void receive(const packet& octets, bool from_gatekeeper);
+    bool is_believed(const ras_message& message, bool from_gatekeeper) const;
     void on_answer(const ras_message& answer);
     void on_request(const ras_message& request, bool from_gatekeeper);
     bool is_new(const ras_message& request) const;

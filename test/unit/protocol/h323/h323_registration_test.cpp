@@ -481,10 +481,14 @@ TEST_F(h323_endpoint, it_signs_with_the_identifier_that_it_was_given) {
 TEST_F(h323_endpoint, it_signs_nothing_for_a_stranger) {
     a.add_line(anna(anna_key));
     ras_peer stranger(add_stranger(), 1719, gatekeeper.other);
-    const ras::gatekeeper_confirm here{.ras_address = stranger.here, .wants_password = true};
+    const uint16_t number = gatekeeper.take().number;
     stranger.other = {a.addr, last_ras<ras::gatekeeper_request>().ras_address.port};
-    stranger.send(gatekeeper.take().number, here);
+    stranger.send(number,
+                  ras::gatekeeper_confirm{.ras_address = stranger.here, .wants_password = true});
     EXPECT_EQ(wire(), "GRQ GCF");
+    stranger.send(number, ras::gatekeeper_confirm{.ras_address = gatekeeper.here,
+                                                  .wants_password = true}); // its second address
+    EXPECT_EQ(wire(), "GCF RRQ");
 }
 
 TEST_F(h323_endpoint, a_stranger_gives_no_orders) {
