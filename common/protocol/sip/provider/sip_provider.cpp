@@ -92,11 +92,10 @@ void sip_provider::refresh_nonce() {
     if (!nonce_.empty() && now - nonce_drawn_ <= lifetime /* the stamps wrap around */ &&
         !proofs.is_full())
         return;
-    proofs.clear(); // they answer the former one
     const guid drawn = kernel::create_guid();
     nonce_ = lib_string("%.*H", drawn.size(), drawn.data());
     nonce_drawn_ = now;
-    proofs = {};
+    proofs.clear(); // they answer the former one
 }
 
 // ---- Causes
