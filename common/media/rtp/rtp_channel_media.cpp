@@ -88,6 +88,7 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
     } else if (arrival.flow == media_flow::rtp) {
         on_rtp(arrival, std::move(datagram));
     } else if (reports_to && (checked || arrival.from.addr == peer_.ports().addr)) {
+        peer_.has_reported();
         rtcp_.receive(std::move(datagram), security_.receiving());
     }
 }

@@ -5,10 +5,10 @@
 namespace tarv_os {
 
 void rtp_peer::signalled(const media_ports& ports, uint8_t media_type, bool multicast) {
-    if (heard_ && rank(heard_->addr) && ports == signalled_ && media_type == media_type_ &&
+    if (heard_ && rank(*heard_) && ports == signalled_ && media_type == media_type_ &&
         multicast == multicast_)
         return;
-    const source_id former{ports_.of(media_flow::rtp), ssrc};
+    const source_id former{heard_.value_or(ports_.of(media_flow::rtp)), ssrc};
     *this = {};
     ssrc = former.ssrc;
     former_ = former;
@@ -28,7 +28,8 @@ bool rtp_peer::is_expected(const media_port& source) const {
 }
 
 bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc, proof shown) {
-    return !source.port || multicast_ ||
+    const bool unnamed = !source.port && ip_addr_is_any(source.addr); // the socket has checked it
+    return unnamed || multicast_ ||
            admits({source, source_ssrc}, claim_to_sound(source, shown), shown);
 }
 
@@ -57,28 +58,39 @@ rtp_peer::claim rtp_peer::claim_to_sound(const media_port& source, proof shown) 
     constexpr uint32_t second = 8000;
     if (!heard_)
         return is_expected(source) ? claim::peer : claim::peer_after_some_packets;
-    if (source == heard_ || comes_home(source.addr))
+    if (source == heard_ || comes_home(source))
         return claim::peer;
-    if (source.addr == heard_->addr || shown == proof::keys)
+    if (source.addr == heard_->addr || shown == proof::keys || may_be_late())
         return claim::peer_after_some_packets;
     const uint32_t now = kernel::get_timestamp();
-    const uint32_t silence = now - silent_since_.emplace(silent_since_.value_or(now));
+    const auto since = [now](std::optional<uint32_t>& begin) {
+        return now - begin.emplace(begin.value_or(now));
+    };
+    const uint32_t silence = since(silent_since_), absence = since(absent_since_);
     if (silence < second / 2)
         return claim::none;
-    return silence < 10 * second ? claim::heard : claim::peer;
+    return absence < 10 * second ? claim::heard : claim::peer;
+}
+
+// Or a stranger would get the sound of everybody who has muted his microphone behind a NAT.
+void rtp_peer::has_reported() {
+    if (!reached_)
+        absent_since_.reset();
 }
 
 // While a page is sent its receiver is silent, which opens nothing to strangers.
 rtp_peer::claim rtp_peer::claim_to_fax(const media_port& source) const {
     if (!heard_ && !is_expected(source))
         return claim::peer_after_some_packets;
-    const bool his = !heard_ || source.addr == heard_->addr || comes_home(source.addr);
+    const bool his = !heard_ || source.addr == heard_->addr || comes_home(source);
     return his ? claim::peer : claim::none;
 }
 
 // 0 for strangers, who leave when the peer comes back to where he was.
-int rtp_peer::rank(const ip_addr& source) const {
-    return source == signalled_.addr ? 2 : source == first_heard_;
+int rtp_peer::rank(const media_port& source) const {
+    if (source.addr == signalled_.addr)
+        return source.port == signalled_.rtp ? 3 : 2;
+    return source.addr == first_heard_;
 }
 
 // Who was heard where he takes media still gets them there, unless he shows the keys: so no
@@ -86,9 +98,12 @@ int rtp_peer::rank(const ip_addr& source) const {
 void rtp_peer::follow(const media_port& source, proof shown) {
     count_ = 1;
     silent_since_.reset();
-    if (source == heard_)
+    absent_since_.reset();
+    if (source == heard_) {
+        late_ -= late_ > 0;
         return;
-    if (!heard_)
+    }
+    if (!heard_ || may_be_late())
         first_heard_ = source.addr;
     heard_ = source;
     if (source.addr == signalled_.addr) {

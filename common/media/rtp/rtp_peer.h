@@ -26,6 +26,7 @@ public:
     bool admits_rtp(const media_port& source, uint32_t ssrc, proof shown);
     bool admits_fax(const media_port& source);
     bool is_expected(const media_port& source) const; // and nothing is learnt from it
+    void has_reported();                              // by RTCP, as who only listens does
 
     uint32_t ssrc = 0; // of the last packet that was taken
 
@@ -41,15 +42,17 @@ private:
     bool admits(const source_id& source, claim its, proof shown);
     claim claim_to_sound(const media_port& source, proof shown);
     claim claim_to_fax(const media_port& source) const;
-    int rank(const ip_addr& source) const;
-    bool comes_home(const ip_addr& source) const { return rank(source) > rank(heard_->addr); }
+    int rank(const media_port& source) const;
+    bool comes_home(const media_port& source) const { return rank(source) > rank(*heard_); }
+    bool may_be_late() const { return late_ && heard_ == former_.at; }
     void follow(const media_port& source, proof shown);
 
     media_ports ports_;
     media_ports signalled_;
     uint8_t media_type_ = 0;
     bool multicast_ = false;
-    source_id former_; // before the last negotiation; its last packets may still be on the way
+    source_id former_;   // before the last negotiation
+    uint8_t late_ = 200; // of its packets, which may still be on the way
 
     std::optional<media_port> heard_; // whose media are taken
     ip_addr first_heard_;
@@ -58,6 +61,7 @@ private:
     source_id candidate_;
     uint8_t count_ = 0; // of its packets, while the peer is silent
     std::optional<uint32_t> silent_since_;
+    std::optional<uint32_t> absent_since_;
 };
 
 } // namespace tarv_os

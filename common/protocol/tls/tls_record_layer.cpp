@@ -135,7 +135,8 @@ void tls_record_layer::recv_alert(const packet& body) {
 void tls_record_layer::recv_application_data(packet data) {
     if (!application_data_allowed_)
         return send_alert(tls_alert::unexpected_message);
-    chatter_ = 0;
+    if (!data.empty())
+        chatter_ = 0;
     socket_.recv_application_data(std::move(data));
 }
 

@@ -106,7 +106,8 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
           {anna_addr, 5000, "2", "2", "192.0.2.1:5000"},
           {stranger_addr, 1, "x", "", "192.0.2.1:5000", soon},
           {anna_addr, 5000, "3", "3", "192.0.2.1:5000"},
-          {stranger_addr, 1, "x", "", "192.0.2.1:5000"}}},
+          {stranger_addr, 1, "x", "", "192.0.2.1:5000"},
+          {stranger_addr, 0, "x", "", "192.0.2.1:5000"}}},
         {"his sound moves, and comes back",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {outside_addr, 1, "234", "34", "192.0.2.1:5000", soon},
@@ -123,7 +124,7 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
         {"the same, with the port that he has signalled",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {anna_addr, 1, "1234", "14", "192.0.2.1:1"},
-          {anna_addr, 5000, "1234", "14", "192.0.2.1:5000"}}},
+          {anna_addr, 5000, "1234", "1234", "192.0.2.1:5000"}}},
         {"he sends from another port than he listens at",
          {{anna_addr, 1, "123", "123", "192.0.2.1:5000"},
           {anna_addr, 2, "1234", "14", "192.0.2.1:5000"}}},
@@ -162,6 +163,42 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
                       s.answered);
         }
     }
+}
+
+// The same for what follows a new offer, and for who only listens. Each says one word after the
+// other, 20 ms apart; Anna is behind a NAT.
+TEST(rtp_channel, sends_to_who_has_followed_another_and_to_who_only_listens) {
+    two_channels rig;
+    int sequence = 0;
+    const auto say = [&](const ip_addr& from, int words) {
+        for (int i = 0; i < words; ++i) {
+            rig.to_bob(rig.rtp(++sequence, "."), 0, from);
+            run_for(1);
+        }
+        const auto heard = static_cast<int>(rig.bob->take_sound().size());
+        rig.wire.clear();
+        rig.bob->say("here");
+        EXPECT_EQ(rig.wire.at(0).to.addr, from);
+        return heard;
+    };
+    media_config music = rig.bob->way_to(*rig.anna);
+    music.addr = stranger_addr;
+    music.rtp_port = 7000;
+    rig.bob->bearer().media_config(music);
+    EXPECT_EQ(say(stranger_addr, 10), 10);
+    rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
+    EXPECT_EQ(say(stranger_addr, 20), 12); // what was still on the way
+    EXPECT_EQ(say(outside_addr, 20), 18);
+
+    for (int i = 0; i < 1000; ++i) {
+        rig.to_bob(rig.rtp(++sequence, "."), 0, stranger_addr);
+        if (i % 250 == 0)
+            rig.to_bob(bytes("80c90001 00000005"), 1, outside_addr);
+        run_for(1);
+    }
+    rig.wire.clear();
+    rig.bob->say("here");
+    EXPECT_EQ(rig.wire.at(0).to.addr, outside_addr);
 }
 
 // A fatal alert of anybody would end the handshake.

@@ -199,6 +199,10 @@ TEST_F(tls_sockets, who_has_nothing_but_warnings_and_handshakes_loses_his_connec
         client.exchange_keys();
         client.finish();
     };
+    const auto warn_and_say_nothing = [](manual_client& client) {
+        client.put(tls_content::alert, packet("\1\x5a"));
+        client.put(tls_content::application_data, packet());
+    };
     const auto warn_and_talk = [](manual_client& client) {
         client.put(tls_content::alert, packet("\1\x5a"));
         client.put(tls_content::application_data, packet("x"));
@@ -206,7 +210,11 @@ TEST_F(tls_sockets, who_has_nothing_but_warnings_and_handshakes_loses_his_connec
     const struct {
         void (*begins)(manual_client&), (*goes_on)(manual_client&);
         bool stays = false;
-    } cases[] = {{greet, greet}, {greet, warn}, {connect, connect}, {connect, warn_and_talk, true}};
+    } cases[] = {{greet, greet},
+                 {greet, warn},
+                 {connect, connect},
+                 {connect, warn_and_say_nothing},
+                 {connect, warn_and_talk, true}};
     for (const auto& c : cases) {
         tls_user own;
         own.begin(tls_role::server);
