@@ -30,7 +30,7 @@ bool rtp_peer::is_expected(const media_port& source) const {
 bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc, proof shown) {
     const bool unnamed = !source.port && ip_addr_is_any(source.addr); // the socket has checked it
     return unnamed || multicast_ ||
-           admits({source, source_ssrc}, claim_to_sound(source, shown), shown);
+           admits({source, source_ssrc}, claim_to_sound({source, source_ssrc}, shown), shown);
 }
 
 bool rtp_peer::admits_fax(const media_port& source) {
@@ -50,17 +50,17 @@ bool rtp_peer::admits(const source_id& source, claim its, proof shown) {
         if (++count_ <= needed)
             return false;
     }
-    follow(source.at, shown);
+    follow(source, shown);
     return true;
 }
 
-rtp_peer::claim rtp_peer::claim_to_sound(const media_port& source, proof shown) {
+rtp_peer::claim rtp_peer::claim_to_sound(const source_id& source, proof shown) {
     constexpr uint32_t second = 8000;
     if (!heard_)
-        return is_expected(source) ? claim::peer : claim::peer_after_some_packets;
-    if (source == heard_ || comes_home(source))
+        return is_expected(source.at) ? claim::peer : claim::peer_after_some_packets;
+    if (source.at == heard_ || comes_home(source.at))
         return claim::peer;
-    if (source.addr == heard_->addr || shown == proof::keys || may_be_late())
+    if (source.at.addr == heard_->addr || shown == proof::keys || may_be_late())
         return claim::peer_after_some_packets;
     const uint32_t now = kernel::get_timestamp();
     const auto since = [now](std::optional<uint32_t>& begin) {
@@ -69,7 +69,7 @@ rtp_peer::claim rtp_peer::claim_to_sound(const media_port& source, proof shown) 
     const uint32_t silence = since(silent_since_), absence = since(absent_since_);
     if (silence < second / 2)
         return claim::none;
-    return absence < 10 * second ? claim::heard : claim::peer;
+    return absence < 10 * second && source.ssrc != heard_ssrc_ ? claim::heard : claim::peer;
 }
 
 // Or a stranger would get the sound of everybody who has muted his microphone behind a NAT.
@@ -90,12 +90,14 @@ rtp_peer::claim rtp_peer::claim_to_fax(const media_port& source) const {
 int rtp_peer::rank(const media_port& source) const {
     if (source.addr == signalled_.addr)
         return source.port == signalled_.rtp ? 3 : 2;
-    return source.addr == first_heard_;
+    return source.addr == home_;
 }
 
 // Who was heard where he takes media still gets them there, unless he shows the keys: so no
 // stranger listens while he is silent.
-void rtp_peer::follow(const media_port& source, proof shown) {
+void rtp_peer::follow(const source_id& from, proof shown) {
+    const media_port& source = from.at;
+    const bool goes_on = std::exchange(heard_ssrc_, from.ssrc) == from.ssrc;
     count_ = 1;
     silent_since_.reset();
     absent_since_.reset();
@@ -103,8 +105,8 @@ void rtp_peer::follow(const media_port& source, proof shown) {
         late_ -= late_ > 0;
         return;
     }
-    if (!heard_ || may_be_late())
-        first_heard_ = source.addr;
+    if (!heard_ || may_be_late() || shown == proof::keys || (goes_on && rank(*heard_)))
+        home_ = source.addr;
     heard_ = source;
     if (source.addr == signalled_.addr) {
         reached_ = true;

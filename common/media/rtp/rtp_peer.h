@@ -13,7 +13,7 @@ namespace tarv_os {
 // From then on that source counts as long as it is heard. Another port of its address may replace
 // it in the same way, as a NAT may change it in the middle of a call; so may who has the keys. A
 // stranger isn't heard before it has been silent for half a second. He takes its place after ten,
-// and leaves when it comes back.
+// or at once when he goes on with its SSRC, and leaves when it comes back.
 class rtp_peer {
 public:
     // Who is heard goes on when the same is signalled once more.
@@ -40,12 +40,12 @@ private:
     enum class claim : uint8_t { none, heard, peer_after_some_packets, peer };
 
     bool admits(const source_id& source, claim its, proof shown);
-    claim claim_to_sound(const media_port& source, proof shown);
+    claim claim_to_sound(const source_id& source, proof shown);
     claim claim_to_fax(const media_port& source) const;
     int rank(const media_port& source) const;
     bool comes_home(const media_port& source) const { return rank(source) > rank(*heard_); }
     bool may_be_late() const { return late_ && heard_ == former_.at; }
-    void follow(const media_port& source, proof shown);
+    void follow(const source_id& source, proof shown);
 
     media_ports ports_;
     media_ports signalled_;
@@ -55,13 +55,14 @@ private:
     uint8_t late_ = 200; // of its packets, which may still be on the way
 
     std::optional<media_port> heard_; // whose media are taken
-    ip_addr first_heard_;
+    uint32_t heard_ssrc_ = 0;
+    ip_addr home_;           // where the peer himself was heard last
     bool reached_ = false;   // has been heard from the signalled address
     bool symmetric_ = false; // and port
     source_id candidate_;
-    uint8_t count_ = 0; // of its packets, while the peer is silent
-    std::optional<uint32_t> silent_since_;
-    std::optional<uint32_t> absent_since_;
+    uint8_t count_ = 0;                    // of its packets, while the peer is silent
+    std::optional<uint32_t> silent_since_; // when others began to speak
+    std::optional<uint32_t> absent_since_; // the same, and no report has come
 };
 
 } // namespace tarv_os

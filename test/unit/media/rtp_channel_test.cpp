@@ -87,6 +87,7 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
 // port 5000.
 TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
     constexpr uint32_t soon = 26, later = 501; // ticks: half a second, ten seconds
+    const ip_addr new_addr = ip_addr::v4(203, 0, 113, 8);
     struct speaker {
         const ip_addr& at;
         uint16_t port;
@@ -112,10 +113,15 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {outside_addr, 1, "234", "34", "192.0.2.1:5000", soon},
           {anna_addr, 5000, "56", "56", "192.0.2.1:5000"}}},
-        {"his NAT changes its address",
+        {"a stranger speaks when he is silent",
          {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
           {stranger_addr, 1, "123", "23", "203.0.113.7:1", soon},
-          {stranger_addr, 1, "456", "456", "192.0.2.66:1", later}}},
+          {stranger_addr, 1, "456", "456", "192.0.2.66:1", later},
+          {stranger_addr, 2, "1234", "14", "192.0.2.66:2"},
+          {outside_addr, 1, "1", "1", "203.0.113.7:1"}}},
+        {"his NAT changes its address",
+         {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
+          {new_addr, 1, "123", "23", "203.0.113.8:1", soon}}},
         {"his NAT changes its port",
          {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
           {outside_addr, 2, "12345", "145", "203.0.113.7:2"},
@@ -149,7 +155,8 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
         int sequence = 0;
         for (const speaker& s : one.speakers) {
             for (const char* word = s.said; *word; ++word) {
-                packet sound(rig.rtp(++sequence, std::string(1, *word).c_str()));
+                packet sound(rig.rtp(++sequence, std::string(1, *word).c_str(), 8,
+                                     s.at == stranger_addr ? 6 : 5));
                 session->protect_rtp(sound);
                 rig.net.deliver({{s.at, s.port}, {bob_addr, rig.bob->own.rtp_port}, sound});
                 serial_queue_run();
@@ -172,7 +179,7 @@ TEST(rtp_channel, sends_to_who_has_followed_another_and_to_who_only_listens) {
     int sequence = 0;
     const auto say = [&](const ip_addr& from, int words) {
         for (int i = 0; i < words; ++i) {
-            rig.to_bob(rig.rtp(++sequence, "."), 0, from);
+            rig.to_bob(rig.rtp(++sequence, ".", 8, from == stranger_addr ? 6 : 5), 0, from);
             run_for(1);
         }
         const auto heard = static_cast<int>(rig.bob->take_sound().size());
@@ -191,7 +198,7 @@ TEST(rtp_channel, sends_to_who_has_followed_another_and_to_who_only_listens) {
     EXPECT_EQ(say(outside_addr, 20), 18);
 
     for (int i = 0; i < 1000; ++i) {
-        rig.to_bob(rig.rtp(++sequence, "."), 0, stranger_addr);
+        rig.to_bob(rig.rtp(++sequence, ".", 8, 6), 0, stranger_addr);
         if (i % 250 == 0)
             rig.to_bob(bytes("80c90001 00000005"), 1, outside_addr);
         run_for(1);

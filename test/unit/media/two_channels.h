@@ -71,8 +71,8 @@ struct two_channels {
             {{from, 7000}, {bob_addr, uint16_t(bob->own.rtp_port + behind_rtp)}, packet(datagram)});
         serial_queue_run();
     }
-    static std::string rtp(int sequence, const char* payload, int type = 8) {
-        return bytes(lib_string("80 %02x %04x %08x 00000005", type, sequence, 160 * sequence)) +
+    static std::string rtp(int sequence, const char* payload, int type = 8, int ssrc = 5) {
+        return bytes(lib_string("80 %02x %04x %08x %08x", type, sequence, 160 * sequence, ssrc)) +
                payload;
     }
     std::string on_the_wire() const {
