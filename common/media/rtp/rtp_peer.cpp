@@ -5,10 +5,10 @@
 namespace tarv_os {
 
 void rtp_peer::signalled(const media_ports& ports, uint8_t media_type, bool multicast) {
-    if (heard_ && rank(*heard_) && ports == signalled_ && media_type == media_type_ &&
+    if (heard_ && rank(heard_->at) && ports == signalled_ && media_type == media_type_ &&
         multicast == multicast_)
         return;
-    const source_id former{heard_.value_or(ports_.of(media_flow::rtp)), ssrc};
+    const source_id former{heard_ ? heard_->at : ports_.of(media_flow::rtp), ssrc};
     *this = {};
     ssrc = former.ssrc;
     former_ = former;
@@ -58,9 +58,9 @@ rtp_peer::claim rtp_peer::claim_to_sound(const source_id& source, proof shown) {
     constexpr uint32_t second = 8000;
     if (!heard_)
         return is_expected(source.at) ? claim::peer : claim::peer_after_some_packets;
-    if (source.at == heard_ || comes_home(source.at))
+    if (source.at == heard_->at || comes_home(source.at))
         return claim::peer;
-    if (source.at.addr == heard_->addr || shown == proof::keys || may_be_late())
+    if (source.at.addr == heard_->at.addr || shown == proof::keys || may_be_late())
         return claim::peer_after_some_packets;
     const uint32_t now = kernel::get_timestamp();
     const auto since = [now](std::optional<uint32_t>& begin) {
@@ -69,7 +69,7 @@ rtp_peer::claim rtp_peer::claim_to_sound(const source_id& source, proof shown) {
     const uint32_t silence = since(silent_since_), absence = since(absent_since_);
     if (silence < second / 2)
         return claim::none;
-    return absence < 10 * second && source.ssrc != heard_ssrc_ ? claim::heard : claim::peer;
+    return absence < 10 * second && source.ssrc != heard_->ssrc ? claim::heard : claim::peer;
 }
 
 // Or a stranger would get the sound of everybody who has muted his microphone behind a NAT.
@@ -82,7 +82,7 @@ void rtp_peer::has_reported() {
 rtp_peer::claim rtp_peer::claim_to_fax(const media_port& source) const {
     if (!heard_ && !is_expected(source))
         return claim::peer_after_some_packets;
-    const bool his = !heard_ || source.addr == heard_->addr || comes_home(source);
+    const bool his = !heard_ || source.addr == heard_->at.addr || comes_home(source);
     return his ? claim::peer : claim::none;
 }
 
@@ -95,28 +95,29 @@ int rtp_peer::rank(const media_port& source) const {
 
 // Who was heard where he takes media still gets them there, unless he shows the keys: so no
 // stranger listens while he is silent.
-void rtp_peer::follow(const source_id& from, proof shown) {
-    const media_port& source = from.at;
-    const bool goes_on = std::exchange(heard_ssrc_, from.ssrc) == from.ssrc;
+void rtp_peer::follow(const source_id& source, proof shown) {
     count_ = 1;
     silent_since_.reset();
     absent_since_.reset();
-    if (source == heard_) {
-        late_ -= late_ > 0;
+    late_ -= late_ > 0;
+    if (heard_ && heard_->at == source.at) {
+        heard_->ssrc = source.ssrc;
         return;
     }
-    if (!heard_ || may_be_late() || shown == proof::keys || (goes_on && rank(*heard_)))
-        home_ = source.addr;
+    const auto& [addr, port] = source.at;
+    if (!heard_ || may_be_late() || shown == proof::keys ||
+        (source.ssrc == heard_->ssrc && rank(heard_->at)))
+        home_ = addr;
     heard_ = source;
-    if (source.addr == signalled_.addr) {
+    if (addr == signalled_.addr) {
         reached_ = true;
-        symmetric_ |= source.port == signalled_.rtp;
+        symmetric_ |= port == signalled_.rtp;
         ports_ = signalled_;
         if (symmetric_)
-            ports_.rtp = source.port;
+            ports_.rtp = port;
     } else if ((!reached_ || shown == proof::keys) && !ip_addr_is_any(signalled_.addr)) {
-        ports_.addr = source.addr;
-        ports_.rtp = source.port;
+        ports_.addr = addr;
+        ports_.rtp = port;
     }
 }
 

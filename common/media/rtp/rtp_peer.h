@@ -43,8 +43,8 @@ private:
     claim claim_to_sound(const source_id& source, proof shown);
     claim claim_to_fax(const media_port& source) const;
     int rank(const media_port& source) const;
-    bool comes_home(const media_port& source) const { return rank(source) > rank(*heard_); }
-    bool may_be_late() const { return late_ && heard_ == former_.at; }
+    bool comes_home(const media_port& source) const { return rank(source) > rank(heard_->at); }
+    bool may_be_late() const { return late_ && heard_->at == former_.at; }
     void follow(const source_id& source, proof shown);
 
     media_ports ports_;
@@ -54,11 +54,10 @@ private:
     source_id former_;   // before the last negotiation
     uint8_t late_ = 200; // of its packets, which may still be on the way
 
-    std::optional<media_port> heard_; // whose media are taken
-    uint32_t heard_ssrc_ = 0;
-    ip_addr home_;           // where the peer himself was heard last
-    bool reached_ = false;   // has been heard from the signalled address
-    bool symmetric_ = false; // and port
+    std::optional<source_id> heard_; // whose media are taken
+    ip_addr home_;                   // where the peer himself was heard last
+    bool reached_ = false;           // has been heard from the signalled address
+    bool symmetric_ = false;         // and port
     source_id candidate_;
     uint8_t count_ = 0;                    // of its packets, while the peer is silent
     std::optional<uint32_t> silent_since_; // when others began to speak
