@@ -34,6 +34,7 @@ public:
     // For its connections.
     const http_settings& settings() const { return settings_; }
     proof_memory& proofs() { return proofs_; } // the digests of all of them
+    void draw_random();                        // for new nonces, so that the old digests end
     webdav_share& webdav() const { return *webdav_; }
     bool connected(http_request& request); // false when it wasn't pending
     // One of them at a time shows the log.
@@ -58,7 +59,6 @@ private:
     bool admits(const ip_addr& peer);
     bool make_room();
 
-    void draw_random();
     void read_options(arguments args);
     void choose_home();
     uint32_t plain_port() const { return force_https_ ? 0 : port_.value(); } // 0: all go to TLS

@@ -286,7 +286,11 @@ http_login_request http_request::login_request() const {
 }
 
 void http_request::on_login_result(module_event_login_result& e, serial* sender) {
-    if (!login_.take_result(sender, e) || !socket_.exists())
+    if (!login_.take_result(sender, e))
+        return;
+    if (module_.proofs().is_full())
+        module_.draw_random();
+    if (!socket_.exists())
         return;
     request_.redirect = e.redirect;
     if (const auto refusal = login_.refusal(login_request(), e); refusal && !request_.status)

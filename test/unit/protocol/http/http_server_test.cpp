@@ -239,6 +239,20 @@ TEST_F(http_server, tells_a_client_when_its_nonce_is_old) {
     EXPECT_TRUE(str::contains(answer, "nonce=\"0badcafe4f9ee8ef\",stale=true")) << answer;
 }
 
+// Else the oldest digests would be forgotten, and count from everywhere.
+TEST_F(http_server, ends_a_nonce_that_has_served_many_logins) {
+    const auto log_in = [&](int count) {
+        const std::string number = lib_string("%08x", count);
+        return ask(
+            request("HEAD /long.bin", digest("HEAD", "/long.bin", "secret", number.c_str())));
+    };
+    configure("");
+    kernel.random = 0x0badcafe;
+    for (int count = 1; count <= 10000; ++count)
+        ASSERT_EQ(status_of(log_in(count)), 200) << count;
+    EXPECT_TRUE(str::contains(log_in(10001), "stale=true"));
+}
+
 // Each row says what the command stream, the drive and the peer must not get.
 TEST_F(http_server, gives_nothing_to_hostile_requests) {
     commands->output_of = [](const std::string&) { return std::vector<std::string>{"<out/>"}; };
