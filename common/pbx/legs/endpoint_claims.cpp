@@ -4,6 +4,7 @@
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
+#include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/voip/fty_event.h"
 
@@ -61,6 +62,20 @@ void correct_claims(const pbx_connector_api& from, const event_type& carrier,
     name_phone(from, facilities);
     if (&carrier != &sig_event_facility::type) // where the PBX serves them
         erase_facilities<fty_event_ct_initiate, fty_event_diversion_callreroute>(facilities);
+}
+
+bool asks_to_announce(const std::vector<event>& setup_facilities) {
+    const auto* order = find_facility<fty_event_tarvelonics_remote_control>(setup_facilities);
+    return order && (order->control == remote_control::announce ||
+                     order->control == remote_control::connect);
+}
+
+void announce(const pbx_connector_api& caller, const pbx_user& called,
+              std::vector<event>& setup_facilities) {
+    if (caller.marks().announces && !caller.state().was_connected() && caller.user() &&
+        caller.user()->peers().may_pick_up(called))
+        setup_facilities.emplace_back(
+            fty_event_tarvelonics_remote_control{.control = remote_control::announce});
 }
 
 } // namespace tarv_os

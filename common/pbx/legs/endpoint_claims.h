@@ -8,6 +8,7 @@
 namespace tarv_os {
 
 class pbx_connector_api;
+class pbx_user;
 
 // Another PBX is believed in everything, and believes this one. Nobody else says who watches, hides
 // a subscription behind other facilities, or tells the phone at the other end what to do: that is
@@ -15,5 +16,11 @@ class pbx_connector_api;
 // says, and so is whoever has diverted or transferred a call that it places.
 void correct_claims(const pbx_connector_api& from, const event_type& carrier,
                     std::vector<event>& facilities);
+
+// Keys for announcements and intercoms ask the called phone to answer by itself. It is told so
+// where the caller may also pick up its user's calls, and then decides by its own settings.
+bool asks_to_announce(const std::vector<event>& setup_facilities);
+void announce(const pbx_connector_api& caller, const pbx_user& called,
+              std::vector<event>& setup_facilities);
 
 } // namespace tarv_os

@@ -1,4 +1,5 @@
 // The way from a number to the endpoints that ring: number plan, objects, diversions and forks.
+#include "common/pbx/legs/endpoint_claims.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/record/pbx_filter.h"
@@ -110,6 +111,7 @@ route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through, 
     const pbx_registration* way = through.registrations().first();
     if (!way)
         return route_result::refused(cause_subscriber_absent);
+    announce(caller(), object, offer.facilities);
     const endpoint_addr unknown;
     leg_target target = leg_target::of(*way);
     target.called = pbx_.peers().is_pbx(object) ? &unknown : &object.address();
@@ -232,6 +234,7 @@ bool call_attempt::ring_endpoints(pbx_user& user, const call_offer& offer) {
         if (calling_party_ == calling_party::as_each_would_dial_it &&
             own.setup.cgpn == caller().parties().own.number)
             own.setup.cgpn = address_seen_by(caller(), &user).number;
+        announce(caller(), user, own.facilities);
         rings |= place_leg(pbx_, &caller(), leg_target::of(*endpoint), std::move(own)) != nullptr;
     }
     return rings;

@@ -162,6 +162,29 @@ TEST(pbx_call, facilities_of_an_endpoint_are_believed_as_far_as_it_may_speak) {
         }
 }
 
+// Anna may pick up Bob's calls, but not Carol's.
+TEST(pbx_call, a_phone_answers_announcements_of_who_may_pick_up_its_calls) {
+    office rig;
+    rig.put_user("anna", "10", {"<grp name='sales' mode='active'/>"});
+    rig.put_user("bob", "20", {"<grp name='sales'/>"});
+    const auto told = [&](const pbx_phone& from, const char* number, const pbx_phone& at,
+                          uint16_t control) {
+        const fake_call_ptr out = from.dial(pbx_phone::setup_to(
+            number, facility_list(fty_event_tarvelonics_remote_control{.control = control})));
+        const std::vector<event> facilities = fty_packets_to_events(at.call()->setup().facilities);
+        out->hang_up();
+        const auto* order = find_facility<fty_event_tarvelonics_remote_control>(facilities);
+        return order ? order->control : -1;
+    };
+    EXPECT_EQ(told(rig.anna, "20", rig.bob, remote_control::announce), remote_control::announce);
+    EXPECT_EQ(told(rig.anna, "20", rig.bob, remote_control::connect), remote_control::announce);
+    EXPECT_EQ(told(rig.anna, "20", rig.bob, remote_control::rec_on), -1);
+    EXPECT_EQ(told(rig.anna, "30", rig.carol, remote_control::announce), -1);
+    EXPECT_EQ(told(rig.bob, "10", rig.anna, remote_control::announce), -1);
+    rig.put_user("bob", "20", {"<grp name='sales'/>", "<cd type='cfu'><ep e164='30'/></cd>"});
+    EXPECT_EQ(told(rig.anna, "20", rig.carol, remote_control::announce), -1);
+}
+
 TEST(pbx_call, an_answer_sends_the_caller_nowhere_else) {
     const fty_party costly{party_number::from_text("0190")};
     office rig;
