@@ -54,20 +54,20 @@ void pbx_soap_session::status(packet& into) const {
 
 // ---- Users
 
-bool serves_everybody(pbx_api& pbx, const soap_http_session& account) {
+bool steers_everybody(pbx_api& pbx, const soap_http_session& account) {
     const pbx_user* owner = pbx.users().find_user_by_cn(account.account().view());
-    return account.is_admin() || (owner && owner->record().e164.empty());
+    return account.is_admin() ||
+           (owner && (owner->record().e164.empty() || owner->record().admin != admin_level::none));
 }
 
-bool may_serve(const soap_http_session& account, const pbx_user& user) {
+bool may_steer(const soap_http_session& account, const pbx_user& user) {
     const pbx_user* owner = user.pbx().users().find_user_by_cn(account.account().view());
-    return serves_everybody(user.pbx(), account) ||
+    return steers_everybody(user.pbx(), account) ||
            (owner && (owner == &user || owner->peers().watches(user)));
 }
 
 void pbx_soap_session::monitor() {
-    const auto may_see_him = [&](const auto& each) { return may_serve(each, *user_); };
-    if (user_ && !pbx_user_info::observing() && std::ranges::any_of(connections(), may_see_him))
+    if (user_ && !pbx_user_info::observing())
         user_->peers().add_user_info(*this);
 }
 
@@ -103,7 +103,7 @@ static const soap_method
                 request.session.attach_handle<pbx_soap_session>(request.get_int("session"))) {
             session->monitor();
             session->check_poll();
-            if (pbx_user* user = soap_served_user(request))
+            if (pbx_user* user = soap_named_user(request, "user"))
                 handle = session->add_user(*user, request);
         }
         request.answer().put_int("return", handle);

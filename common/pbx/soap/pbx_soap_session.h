@@ -20,10 +20,11 @@ namespace tarv_os {
 class pbx_soap_user;
 struct pbx_soap_user_report;
 
-// An account serves everybody when it is an administrator's, or has no number and so is made for an
-// application. A person's own serves him, and those whose calls his groups show him.
-bool serves_everybody(pbx_api& pbx, const soap_http_session& account);
-bool may_serve(const soap_http_session& account, const pbx_user& user);
+// Every account may watch all users. One that has a level of administration, or no number and so is
+// made for an application, also steers everybody's calls and phones. A person's own steers his, and
+// those of the users whose calls his groups show him.
+bool steers_everybody(pbx_api& pbx, const soap_http_session& account);
+bool may_steer(const soap_http_session& account, const pbx_user& user);
 
 void write_soap_version(pbx_api& pbx, soap_writer& answer);
 

@@ -163,7 +163,7 @@ static pbx_connector_api* caller_to_pick(pbx_user& user, soap_request& request) 
 }
 
 static void user_pickup(soap_request& request) {
-    pbx_soap_user* owner = pbx_soap_user::find(request);
+    pbx_soap_user* owner = pbx_soap_user::find_steered(request);
     pbx_connector_api* caller = owner ? caller_to_pick(owner->user(), request) : nullptr;
     request.answer().put_int("return", caller ? owner->pick_up(*caller) : 0);
 }
@@ -187,7 +187,8 @@ static bool redirect_partner(pbx_connector_api& leg, soap_request& request) {
             .diverting = {far.number, far.h323}, .original_called = {own.number, own.h323}});
     else
         facilities.emplace_back(fty_event_ct_setup{0, own.number, own.h323});
-    if (const int32_t rc = request.get_int("rc"))
+    if (const int32_t rc = request.get_int("rc");
+        rc && steers_everybody(leg.pbx(), request.session))
         facilities.push_back(soap_remote_control(rc));
     return redirect(*other, *leg.user(), requested_target(request, *leg.user()),
                     std::move(facilities));

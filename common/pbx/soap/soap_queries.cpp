@@ -86,7 +86,7 @@ static void soap_calls(soap_request& request) {
     const auto* session =
         request.session.attach_handle<pbx_soap_session>(request.get_int("session"));
     soap_writer list = returned_list(request, session ? session->version() : 0, "i:CallInfo");
-    const pbx_user* user = soap_served_user(request);
+    const pbx_user* user = soap_named_user(request, "user");
     if (!session || !user)
         return;
     for (const pbx_connector_api* leg : user->calls().legs()) {
@@ -103,7 +103,7 @@ static void soap_devices(soap_request& request) {
     const auto* session =
         request.session.attach_handle<pbx_soap_session>(request.get_int("session"));
     soap_writer list = returned_list(request, session ? session->version() : 0, "i:Device");
-    const pbx_user* user = soap_served_user(request);
+    const pbx_user* user = soap_named_user(request, "user");
     if (!session || !user)
         return;
     const auto put = [&](const std::string& hw, const std::string& shown) {
@@ -125,7 +125,7 @@ static void soap_set_presence(soap_request& request) {
         user = h323 ? users.find_user_by_h323(h323.view()) : nullptr;
     else if (const auto number = guid_of_hex(id.view()); given && number)
         user = users.find_user_by_guid(*number);
-    if (user && !may_serve(request.session, *user))
+    if (user && !may_steer(request.session, *user))
         user = nullptr;
     if (user) {
         const text contact = request.get_string("contact");
@@ -226,7 +226,7 @@ static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
     const text content = request.get_string("msg");
     const sig_party to = soap_party(request), source = soap_party(request, "src_e164", "src_h323");
     const bool has_source =
-        (source.number.digit_count() || source.name) && serves_everybody(pbx, request.session);
+        (source.number.digit_count() || source.name) && steers_everybody(pbx, request.session);
     const sig_party from = has_source ? source : party_of(owner.user().address());
     const pbx_user* target = pbx.numbers().find(owner.user().node(), to.number, to.name).object;
     if (!content || !target)
@@ -253,7 +253,7 @@ static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
 }
 
 static void soap_user_message(soap_request& request) {
-    pbx_soap_user* owner = pbx_soap_user::find(request);
+    pbx_soap_user* owner = pbx_soap_user::find_steered(request);
     request.answer().put_int("return", owner ? send_soap_message(*owner, request) : 0);
 }
 
