@@ -33,7 +33,10 @@ static void name_phone(const pbx_connector_api& phone, std::vector<event>& facil
     erase_facilities<fty_event_ct_complete>(facilities);
     for (event& each : facilities) {
         if (auto* name = each.as<fty_event_name_identification>()) {
-            name->name = display;
+            if (!name->restricted)
+                name->name = display;
+            else if (name->name.view() != display) // it has withheld it
+                name->name = {};
             name->name_ucs2 = {};
         } else if (auto* diversion = each.as<fty_event_diverting_leg2>()) {
             diversion->diverting = {himself.number, himself.name};

@@ -34,10 +34,12 @@ public:
     }
 } trunk_handler;
 
-// Who has diverted or transferred the call takes the caller's place.
+// Who has diverted or transferred the call takes the caller's place, unless he isn't named.
 void present_diverting_party(endpoint_addr& caller, call_offer& offer) {
     for (event& facility : std::exchange(offer.facilities, {})) {
         if (const auto* diversion = facility.as<fty_event_diverting_leg2>()) {
+            if (!diversion->diverting.number && !diversion->diverting.name)
+                continue;
             offer.setup.cgpn = diversion->diverting.number;
             offer.setup.source_email = diversion->diverting.name;
             caller = {.number = offer.setup.cgpn, .h323 = offer.setup.source_email};
@@ -45,7 +47,8 @@ void present_diverting_party(endpoint_addr& caller, call_offer& offer) {
                 offer.facilities.emplace_back(
                     fty_event_name_identification{.name = diversion->redirecting_info});
         } else if (const auto* transfer = facility.as<fty_event_ct_setup>()) {
-            caller.set_number(offer.setup.cgpn = transfer->transferring);
+            if (transfer->transferring)
+                caller.set_number(offer.setup.cgpn = transfer->transferring);
         } else if (!facility.is<fty_event_name_identification>()) {
             offer.facilities.push_back(std::move(facility));
         }

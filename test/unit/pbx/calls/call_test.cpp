@@ -160,6 +160,9 @@ TEST(pbx_call, facilities_of_an_endpoint_are_believed_as_far_as_it_may_speak) {
                 << "in the conversation";
             out->hang_up();
         }
+    const conversation talk = rig.connect(rig.anna, "20", rig.bob);
+    talk.called->say_facility(fty_event_name_identification{.name = "Boss", .restricted = true});
+    EXPECT_STREQ(talk.caller->last<fty_event_name_identification>().name.c_str(), "");
 }
 
 // Anna may pick up Bob's calls, but not Carol's.

@@ -244,6 +244,22 @@ TEST(pbx_trunk, decides_who_the_line_sees_calling) {
     }
 }
 
+// A phone that was told whom to call says that it was transferred, but not always by whom.
+TEST(pbx_trunk, who_names_nobody_in_his_place_keeps_his_number_outside) {
+    trunk_office rig("diverting='1'");
+    const event claims[] = {fty_event_ct_setup{.id = 7}, fty_event_diverting_leg2{.counter = 1}};
+    for (const event& claim : claims) {
+        std::vector<event> facilities;
+        facilities.push_back(claim.clone());
+        sig_event_setup setup = pbx_phone::setup_to("0123", std::move(facilities));
+        setup.cgpn = party_number::from_text("R10");
+        rig.anna.dial(std::move(setup));
+        const party_number seen = rig.line.call()->setup().cgpn;
+        EXPECT_EQ(seen.digits(), "10") << claim.type()->name;
+        EXPECT_TRUE(seen.is_restricted());
+    }
+}
+
 TEST(pbx_trunk, who_has_also_rung_outside_keeps_her_number_inside) {
     trunk_office rig("out-cgpn='77'");
     rig.put_user("bob", "20", {"<fork e164='0171'/>"});
