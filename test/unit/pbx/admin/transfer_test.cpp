@@ -110,17 +110,19 @@ TEST_F(object_transfer, who_had_a_number_first_keeps_it_after_an_import_and_a_re
     admin.command("upload");
     EXPECT_EQ(admin.upload("<info><user cn='bob' h323='bob' e164='10'/>"
                            "<user cn='carl' h323='carl' e164='30'/>" // the two have exchanged them
-                           "<user cn='dora' h323='dora' e164='20'/></info>"),
+                           "<user cn='dora' h323='dora' e164='20'/>"
+                           "<user cn='otto' h323='otto' e164='50'/>"
+                           "<user cn='abe' h323='abe' e164='50'/></info>"),
               "<info error=\"Import complete\"/>");
     const auto owners = [&] {
         std::string all;
-        for (const char* number : {"10", "20", "30"})
+        for (const char* number : {"10", "20", "30", "50"})
             all += pbx().numbers().find_user_by_number(number)->cn() + " ";
         return all + user("bob").identity().fault();
     };
-    EXPECT_EQ(owners(), "zoe dora carl duplicate number(10)");
+    EXPECT_EQ(owners(), "zoe dora carl otto duplicate number(10)");
     restart();
-    EXPECT_EQ(owners(), "zoe dora carl duplicate number(10)");
+    EXPECT_EQ(owners(), "zoe dora carl otto duplicate number(10)");
 }
 
 // ---- Tables
