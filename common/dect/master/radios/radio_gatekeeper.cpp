@@ -213,6 +213,14 @@ void radio_gatekeeper::dismiss_unconfigured(const std::string& name) {
     master_.radios.leave(*waiting);
 }
 
+// Anybody can say that he is a radio. Who says it in many names makes room for the others.
+bool radio_gatekeeper::make_room_for_unconfigured() {
+    const dectmaster_reg* const surplus = master_.radios.surplus_unconfigured();
+    if (surplus)
+        dismiss_unconfigured(surplus->name());
+    return surplus;
+}
+
 // With PARI the master gives out the ids; without it a radio has its own.
 dectmaster_reg& radio_gatekeeper::take_record(const ras_event_registration& e,
                                               const radio_alias& alias) {
@@ -295,7 +303,7 @@ void radio_gatekeeper::on_unconfigured_registration(ras_event_registration& e) {
         return reject(dect_reason::booting);
     if (master_.radios.find(name))
         return reject(dect_reason::already_configured);
-    if (master_.missing_radios.too_many_wait()) // anybody can say that he is a radio
+    if (master_.missing_radios.too_many_wait() && !make_room_for_unconfigured())
         return reject(dect_reason::radio_list_full);
 
     const auto told = second_alias(e);

@@ -43,6 +43,7 @@ private:
     void admit_standby(const ras_event_registration& e, const radio_alias& alias);
     void admit_radio(const ras_event_registration& e, const radio_alias& alias);
     void dismiss_unconfigured(const std::string& name);
+    bool make_room_for_unconfigured();
     dectmaster_reg& take_record(const ras_event_registration& e, const radio_alias& alias);
 
     void on_unconfigured_discovery(ras_event_discovery& e);

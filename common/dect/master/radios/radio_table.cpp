@@ -60,6 +60,24 @@ dectmaster_reg* radio_table::find_unconfigured(context_t handle) const {
     return found && found->kind() == radio_kind::unconfigured ? found : nullptr;
 }
 
+const dectmaster_reg* radio_table::surplus_unconfigured() const {
+    struct host {
+        size_t count = 0;
+        const dectmaster_reg* oldest = nullptr;
+    };
+    std::map<ip_addr, host> hosts;
+    host most{.count = 1};
+    for (const auto& [handle, radio] : by_handle_) {
+        if (radio->kind() != radio_kind::unconfigured)
+            continue;
+        host& at = hosts[radio->last_registration().addr];
+        at.oldest = at.count++ ? at.oldest : radio;
+        if (at.count > most.count)
+            most = at;
+    }
+    return most.oldest;
+}
+
 dectmaster_reg_if* radio_table::destination(context_t handle) const {
     if (dectmaster_reg* found = find_handle(handle))
         return found;

@@ -29,6 +29,8 @@ public:
     // A handle is that of a live registration. Those without a configuration have no say here.
     dectmaster_reg* find_handle(context_t handle) const;
     dectmaster_reg* find_unconfigured(context_t handle) const;
+    // The oldest one at the host that has the most of them, or null when each has only one.
+    const dectmaster_reg* surplus_unconfigured() const;
     dectmaster_reg_if* destination(context_t handle) const; // also at the broadcast gatekeeper
 
     const by_name& all() const { return radios_; }

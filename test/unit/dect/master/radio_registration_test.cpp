@@ -137,20 +137,27 @@ TEST(radio_gatekeeper, a_stranger_gives_way_to_a_radio) {
     EXPECT_EQ(shown_radios(rig).find("name=\"roof-2\" uninit"), std::string::npos);
 }
 
-// Whoever waits takes no place from a radio that knows the password.
+// Whoever waits takes no place from a radio that knows the password, and one host with many names
+// none from the others.
 TEST(radio_gatekeeper, no_more_radios_wait_for_a_configuration_than_there_can_be) {
-    dect_master_rig rig;
-    const auto stranger = [&](int number) {
-        return rig.register_at("RADIOS-UNINIT", lib_string("RADIO:ZB11-%i", number));
-    };
-    rig.add_radio("hall-a");
-    const dect_test_radio first = stranger(1);
-    for (int number = 2; number < 2100; ++number)
-        ASSERT_NE(stranger(number).reference, 0u) << number;
-    EXPECT_EQ(stranger(2100).reason, 52);
-    EXPECT_NE(rig.add_radio("roof-b").reference, 0u);
-    first.leave();
-    EXPECT_EQ(stranger(2100).reason, 52);
+    for (const bool one_host : {false, true}) {
+        dect_master_rig rig;
+        const auto stranger = [&](unsigned number, unsigned host) {
+            const auto low = [&](int bits) { return static_cast<uint8_t>(host >> bits); };
+            return rig.register_at("RADIOS-UNINIT", lib_string("RADIO:ZB11-%u", number),
+                                   {.addr = ip_addr::v4(10, 0, low(8), low(0)), .port = 1719});
+        };
+        rig.add_radio("hall-a");
+        const dect_test_radio first = stranger(1, 1);
+        for (unsigned number = 2; number < 2100; ++number)
+            ASSERT_NE(stranger(number, one_host ? 2 : number).reference, 0u) << number;
+        EXPECT_EQ(stranger(2100, 2100).reason, one_host ? 0 : 52);
+        EXPECT_EQ(str::contains(shown_radios(rig), "ZB11-2\""), !one_host);
+        EXPECT_TRUE(str::contains(shown_radios(rig), "ZB11-1\""));
+        EXPECT_NE(rig.add_radio("roof-b").reference, 0u);
+        first.leave();
+        EXPECT_EQ(stranger(2101, 2101).reason, one_host ? 0 : 52);
+    }
 }
 
 TEST(radio_gatekeeper, refuses_radios_without_configuration_that_it_has_no_place_for) {
