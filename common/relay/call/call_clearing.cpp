@@ -81,8 +81,10 @@ static bool preempt_another_call(relay_entity& emergency) {
 static void retry(relay_entity& call) {
     call.incoming.send_to_channel(channel_event_pause{});
     call.incoming.paused = true;
-    if (call.routing.has(map_flag::preempts) && preempt_another_call(call))
+    if (call.routing.has(map_flag::preempts) && preempt_another_call(call)) {
+        call.attempt.preempts = true;
         return call.timer.start(ticks_per_second);
+    }
     reset_for_retry(call);
     route_again(call);
 }
@@ -97,7 +99,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     case step::identifying:
     case step::awaits_held_call:
         if (call.transfer.source == &from) // his party waits for the other one
-            return call.transfer.at == step::identifying ? await_gateway(call) : void();
+            return await_join(call);
         if (!to.has_call())
             return release_party_left(call);
         break;

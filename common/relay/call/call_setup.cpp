@@ -274,8 +274,8 @@ void on_info(relay_connector& from, sig_event_info& info) {
 // ---- The timer
 
 void on_call_timer(relay_entity& call) {
-    if (call.transfer.at == call_transfer::step::identifying)
-        return join_for_gateway(call);
+    if (is_to_be_joined(call))
+        return join_at_last(call);
     if (std::exchange(call.attempt.redirected, false) &&
         !call.progress.is(relay_call_state::connected))
         return call.outgoing.send(sig_event_rel{});
@@ -283,10 +283,9 @@ void on_call_timer(relay_entity& call) {
         return send_next_post_dial_digit(call);
     if (!call.incoming.has_call())
         return;
-    const bool has_preempted = call.progress.is(relay_call_state::clearing);
-    if (has_preempted && call.routing.has(map_flag::preempts)) {
+    if (call.attempt.preempts) {
         reset_for_retry(call, retry_at::same_destination); // it has a channel now
-    } else if (call.routing.collects_digits() && !has_preempted) {
+    } else if (call.routing.collects_digits() && !call.progress.is(relay_call_state::clearing)) {
         call.relay.records.call_event("Overlap-Timeout", call.incoming);
         call.incoming.sending_complete = true;
         call.routing.complete_number();

@@ -42,6 +42,7 @@ struct relay_attempt {
     context_t lookup = 0;
     bool more_digits = false; // have come since
     bool redirected = false;  // it has named another destination, and the caller has to go there
+    bool preempts = false;    // another call gives its channel up for it
 };
 
 // ---- Of the services, whose files alone write these
@@ -112,7 +113,9 @@ public:
     serial_ptr<relay_media_relay> media_relay;
     serial_ptr<relay_moh_relay> moh_relay;
     relay_call_ids ids;
-    p_timer timer; // for the next digit, for digits after the answer, or until a channel is free
+    // For the next digit, for digits after the answer, until a channel is free, or for who has to
+    // follow a redirection or to join two parties.
+    p_timer timer;
 
     bool has_media() const { return offer.channel; }
     bool interprets() const { return routing.has(map_flag::interpret); }

@@ -26,7 +26,7 @@ void connect_far_ends(relay_connector& first, relay_connector& second) {
     second.entity.transfer.peer = first.entity.link();
     first.entity.transfer.at = call_transfer::step::identifying;
     second.entity.transfer.at = call_transfer::step::awaits_held_call;
-    await_gateway(first.entity);
+    await_join(first.entity);
 }
 
 void mark_transferring(relay_connector& first, relay_connector& second) {
@@ -188,6 +188,8 @@ private:
             return;
         mark_transferring(from, *second);
         connect_far_ends(from, *second);
+        if (!to.has_call()) // his other call, which he has let go before
+            from.send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     }
 };
 
@@ -246,7 +248,7 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
     if (!released.held) { // the held call is released next
         call.progress.go_on_in(relay_call_state::transfer);
         call.transfer.at = call_transfer::step::awaits_held_call;
-        return;
+        return await_join(call);
     }
     // A phone disconnects before it releases, and the far end hasn't been told of that.
     const bool only_user_left =
@@ -258,13 +260,18 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
     call.progress.go_on_in(relay_call_state::clearing);
 }
 
-// ---- By the gateway of both parties
+// ---- Parties that wait for each other
 
-void await_gateway(relay_entity& call) {
+bool is_to_be_joined(const relay_entity& call) {
+    using step = call_transfer::step;
+    return call.transfer.at == step::identifying || call.transfer.at == step::awaits_held_call;
+}
+
+void await_join(relay_entity& call) {
     call.timer.start(5 * ticks_per_second);
 }
 
-void join_for_gateway(relay_entity& call) {
+void join_at_last(relay_entity& call) {
     relay_connector* const transferred = call.transfer.destination;
     relay_entity* const other = call.transfer.peer;
     relay_connector* const replaced = other ? other->transfer.source.get() : nullptr;

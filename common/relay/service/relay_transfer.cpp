@@ -3,6 +3,7 @@
 #include "common/relay/call/call_setup.h"
 #include "common/relay/call/relay_call_flow.h"
 #include "common/relay/call/relayfty.h"
+#include "common/relay/media/moh_relay.h"
 #include "common/relay/service/facilities.h"
 #include "common/voip/fty_event.h"
 
@@ -83,6 +84,7 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
              {&going_on.outgoing, &going_on.incoming, &ending.outgoing, &ending.incoming})
             leg->send(sig_event_rel{});
     for (relay_entity* call : {&ending, &going_on}) {
+        end_earlier_transfer(*call);
         call->ids.set_transfer_id(0); // or whoever repeats it would take the call
         call->routing.settle();
         if (call->transfer.at != transfer_step::joined_at_setup)
@@ -114,16 +116,22 @@ static relay_connector* leg_of_identity(uint32_t id, const relay_entity& other_t
 static bool join_at_port(relay_entity& call) {
     relay_connector* const source = call.transfer.source;
     relay_connector* const replaced = leg_of_identity(call.ids.transfer_id(), call);
-    if (!source || !replaced || &replaced->entity == &source->entity)
+    if (!source || !replaced || !replaced->other().has_call() ||
+        &replaced->entity == &source->entity)
         return false;
     source->send(sig_event_rel{.facilities = source->encode_alone(fty_event_ct_initiate_result{})});
     replaced->send(sig_event_rel{});
+    call.transfer.at = transfer_step::none;
     pause_and_join(call.incoming, *replaced);
+    release_if_idle(call); // the user may have left the other call before
     return true;
 }
 
 static bool place_transfer_call(relay_entity& call) {
-    return route_call(call) || (call.outgoing.at.scn && join_at_port(call));
+    const bool placed = route_call(call) || (call.outgoing.at.scn && join_at_port(call));
+    if (placed && call.moh_relay) // of which nobody tells when it answers
+        complete_transfer_initiate(call);
+    return placed;
 }
 
 static party_number transfer_target(const relay_connector& from,
@@ -187,6 +195,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     call.incoming.remote = moving.remote; // a further transfer tells it too
     call.incoming.src_name = moving.src_name;
     call.incoming.ref = moving.ref; // an ISDN phone may be the next to transfer
+    call.incoming.replaces = std::exchange(moving.replaces, {});
     call.incoming.take_line_of(moving);
     call.incoming.paused = true;
     call.incoming.sending_complete = true;
@@ -234,6 +243,8 @@ void on_transfer_call_released(relay_connector& leg) {
 
 static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& asked) {
     relay_entity& call = from.entity;
+    if (is_to_be_joined(call))
+        return false;
     if (!asked.id) {
         begin_step(call, transfer_step::anonymous_setup);
         return false;
@@ -317,6 +328,8 @@ private:
     }
 
     void on_identify(fty_event_ct_identify&) {
+        if (is_to_be_joined(call))
+            return;
         const uint32_t id = free_identity();
         begin_step(call, transfer_step::identified);
         call.transfer.source = from.link();
@@ -367,7 +380,7 @@ private:
 
     void on_initiate_result(fty_event_ct_initiate_result& e) {
         if (call.transfer.at == transfer_step::identifying && e.error)
-            join_for_gateway(call);
+            join_at_last(call);
         else
             fate = unknown;
     }

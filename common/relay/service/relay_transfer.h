@@ -33,9 +33,11 @@ void transfer_by_release(relay_connector& released, relay_call_state before);
 // The held call goes on with its user, or has ended. Who waits to be connected with it is let go.
 void release_waiting_transfer(const relay_connector& held);
 
-// Two parties of one gateway, which has been asked to connect them, have only each other left.
-void await_gateway(relay_entity& call);
-void join_for_gateway(relay_entity& call);   // it has refused, or doesn't answer
+// A party whose user has left waits for the one with whom he connects it: until he releases that
+// call too, or until the gateway of both, which has been asked to, connects them.
+bool is_to_be_joined(const relay_entity& call);
+void await_join(relay_entity& call);
+void join_at_last(relay_entity& call);       // nobody else does it in time, or the gateway refuses
 void release_party_left(relay_entity& call); // the other one has gone
 
 } // namespace tarv_os

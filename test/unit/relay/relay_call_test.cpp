@@ -211,6 +211,20 @@ TEST(relay_call, a_disabled_port_places_none) {
     EXPECT_EQ(port->refusal.value(), cause_destination_out_of_order);
 }
 
+TEST(relay_call, an_emergency_call_gets_the_channel_of_another) {
+    for (const bool caller_speaks : {false, true}) { // as one does who was called and transferred
+        relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p 2->2"}));
+        const fake_call_ptr other = rig.dial("GW1", "2"), emergency = rig.dial("GW1", "1");
+        rig.line("GW2").take_call()->answer();
+        rig.line("GW2").take_call()->hang_up(cause_no_circuit);
+        EXPECT_TRUE(other->closed());
+        if (caller_speaks)
+            emergency->say(sig_event_conn{});
+        run_for(2 * ticks_per_second);
+        EXPECT_TRUE(rig.line("GW2").take_call());
+    }
+}
+
 TEST(relay_call, it_outlives_the_interface_that_an_update_removes) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW3 ->"}));
     const fake_call_ptr in = rig.dial("GW1", "5"), out = rig.line("GW3").take_call();

@@ -271,6 +271,24 @@ TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
     EXPECT_FALSE(far_end->is_over());
 }
 
+TEST(relay_transfer, a_leg_whose_place_is_taken_is_let_go_also_when_the_taker_moves_on) {
+    services_rig rig;
+    const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
+    const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*replaced)});
+    far_end->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    taker->say(sig_event_conn_ack{});
+    EXPECT_TRUE(replaced->closed());
+}
+
+TEST(relay_transfer, who_transfers_a_party_to_the_music_is_let_go_at_once) {
+    services_rig rig("", "/moh");
+    const auto [party, user] = rig.connect("BRI1", "GW2", "20");
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
+    EXPECT_TRUE(rig.port->take_call());
+    EXPECT_TRUE(user->closed());
+    EXPECT_FALSE(party->is_over());
+}
+
 TEST(relay_transfer, who_was_held_at_a_port_hears_the_target_alone) {
     services_rig rig;
     const auto [user, held] = rig.connect("GW1", "BRI1", "40");
@@ -305,14 +323,26 @@ TEST(relay_transfer, phones_at_two_interfaces_may_have_the_same_reference) {
     EXPECT_TRUE(second->closed());
 }
 
-TEST(relay_transfer, who_waits_for_a_held_party_is_let_go_when_that_has_left) {
-    services_rig rig;
+TEST(relay_transfer, who_waits_for_a_held_party_is_let_go_when_that_has_left_or_stays_held) {
+    for (const bool leaves : {true, false}) {
+        services_rig rig;
+        const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
+        active->slow = true;
+        active->say(sig_event_rel{.transfer = true});
+        EXPECT_FALSE(second->is_over());
+        leaves ? first->hang_up() : run_for(6 * ticks_per_second);
+        EXPECT_TRUE(second->closed());
+        EXPECT_EQ(held->is_over(), leaves);
+    }
+}
+
+TEST(relay_transfer, a_phone_may_hang_up_one_call_before_it_asks_to_join_both) {
+    services_rig rig("i");
     const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
-    active->slow = true;
     active->say(sig_event_rel{.transfer = true});
-    EXPECT_FALSE(second->is_over());
-    first->hang_up();
-    EXPECT_TRUE(second->closed());
+    held->say_facility(fty_event_q950_ect_execute{});
+    EXPECT_TRUE(first->joined_anew_with(*second));
+    EXPECT_TRUE(held->closed());
 }
 
 TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_refuses_to) {
@@ -350,6 +380,7 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answe
             held->say_facility(fty_event_q950_ect_execute{});
         for (const fake_call_ptr& leg : {active, held})
             leg->say(sig_event_rel{.transfer = !asks});
+        first->say_facility(fty_event_ct_identify{}); // has nobody to transfer
         run_for(6 * ticks_per_second);
         EXPECT_TRUE(first->joined_anew_with(*second));
         second->hang_up();
