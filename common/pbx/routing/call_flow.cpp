@@ -162,15 +162,6 @@ void pass_channels(pbx_connector_api& leg, event& e) {
     }
 }
 
-// A phone may take back a call that an application has put aside for it.
-void pass_facility(pbx_connector_api& leg, event& e) {
-    const bool was_away = leg.marks().is_away;
-    if (take_requests(leg, *e.as<sig_event_facility>()))
-        pass_onward(leg, e);
-    if (pbx_connector_api* peer = leg.links().peer(); peer && was_away && !leg.marks().is_away)
-        connect_media(leg, *peer);
-}
-
 // ---- The end
 
 // Only tones or an announcement are a reason to stay, and only for who can hear them.
@@ -244,8 +235,9 @@ void pass_received(pbx_connector_api& leg, event& e) {
         pass_channels(leg, e);
     } else if (e.is<ph_event_dtmf>()) {
         leg.media().pass_on(e);
-    } else if (e.is<sig_event_facility>()) {
-        pass_facility(leg, e);
+    } else if (auto* carrier = e.as<sig_event_facility>()) {
+        if (take_requests(leg, *carrier))
+            pass_onward(leg, e);
     } else if (e.is<sig_event_disc>()) {
         pass_disconnect(leg, e);
     } else if (auto* release = e.as<sig_event_rel>()) {

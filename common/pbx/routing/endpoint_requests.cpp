@@ -63,8 +63,7 @@ bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
         return true;
     std::vector<event> for_peer;
     for (event& facility : fty_packets_to_events(carrier.facilities)) {
-        note_hold(leg, facility);
-        if (!leg.released() && !serve_request(leg, facility))
+        if (!take_hold(leg, facility) && !leg.released() && !serve_request(leg, facility))
             for_peer.push_back(std::move(facility));
     }
     carrier.facilities = event_to_packet(std::move(for_peer));

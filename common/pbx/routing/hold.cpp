@@ -59,16 +59,25 @@ void retrieve(pbx_connector_api& leg) {
         connect_media(leg, *peer);
 }
 
-void note_hold(pbx_connector_api& leg, const event& facility) {
+// Some phones answer a hold with another. The peer of one that is away has been told, and a second
+// hold would end its music. So the phone gets its answer here, and may take the call back.
+bool take_hold(pbx_connector_api& leg, const event& facility) {
     const bool asks = facility.is<fty_event_remote_hold, fty_event_remote_retrieve>();
     const bool holds = facility.is<fty_event_remote_hold, fty_event_hold_notify>();
     if (!asks && !holds && !facility.is<fty_event_retrieve_notify>())
-        return;
+        return false;
+    if (!leg.marks().is_away) {
+        if (asks)
+            leg.marks().asked_to_hold = holds;
+        leg.state().set_flag(call_flag::holding, holds);
+        return false;
+    }
     if (asks)
-        leg.marks().asked_to_hold = holds;
+        leg.xmit_fty(holds ? event(fty_event_remote_hold_result{})
+                           : event(fty_event_remote_retrieve_result{}));
     if (!holds)
-        leg.marks().is_away = false;
-    leg.state().set_flag(call_flag::holding, holds);
+        retrieve(leg);
+    return true;
 }
 
 void pbx_connector_api::hold_request() {

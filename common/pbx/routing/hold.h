@@ -15,7 +15,8 @@ void begin_media(pbx_connector_api& a, pbx_connector_api& b); // the same betwee
 bool hold(pbx_connector_api& leg);
 void retrieve(pbx_connector_api& leg); // tells a held peer, and connects the media of the two
 void end_hold(pbx_connector_api& leg); // only tells it, for it is about to get another party
-void note_hold(pbx_connector_api& leg, const event& facility); // its phone holds or retrieves
+// Its phone holds or retrieves. False when its peer is to hear of that.
+bool take_hold(pbx_connector_api& leg, const event& facility);
 
 void play_music_on_hold(pbx_connector_api& leg); // until its media are joined with others
 

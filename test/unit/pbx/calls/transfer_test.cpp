@@ -77,11 +77,20 @@ TEST(pbx_hold, by_applications_of_both_lasts_until_both_retrieve) {
 TEST(pbx_hold, by_an_application_ends_when_the_phone_retrieves) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
-    rig.leg_of("bob").hold_request();
-    rig.tones().take_call()->answer();
-    bob->say_facility(fty_event_hold_notify{});
-    bob->say_facility(fty_event_retrieve_notify{});
-    EXPECT_TRUE(anna->joined_anew_with(*bob));
+    for (const bool asks : {false, true}) {
+        rig.leg_of("bob").hold_request();
+        rig.tones().take_call()->answer();
+        anna->heard(), bob->heard();
+        bob->say_facility(asks ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
+        EXPECT_EQ(anna->heard(), ""); // a second hold would end her music
+        bob->say_facility(asks ? event(fty_event_remote_retrieve{})
+                               : event(fty_event_retrieve_notify{}));
+        EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+        EXPECT_EQ(bob->heard(), asks ? "SIG_FACILITY(FTY_REMOTE_HOLD_RESULT) "
+                                       "SIG_FACILITY(FTY_REMOTE_RETRIEVE_RESULT)"
+                                     : "");
+        EXPECT_TRUE(anna->joined_anew_with(*bob));
+    }
 }
 
 TEST(pbx_transfer, leaves_on_hold_whom_an_application_has_there) {
