@@ -134,7 +134,8 @@ TEST_F(pbx_bool_object, is_set_by_the_digits_behind_its_number) {
 TEST_F(pbx_bool_object, is_set_by_keys_during_the_announcement) {
     for (const auto& [keys, state] : {std::pair{"510", "10"}, {"11", "11"}, {"150", "01"}}) {
         put_night("bool-man='1'", "<ext-announce e164='20'/><time-map/>");
-        const conversation call = connect(anna, "7", bob);
+        // Some announcements are heard before they answer.
+        const conversation call = (*keys == '5' ? ring : connect)(anna, "7", bob);
         for (const char key : std::string_view(keys))
             call.caller->press(key);
         EXPECT_TRUE(call.caller->is_over() && call.called->is_over()) << keys;
