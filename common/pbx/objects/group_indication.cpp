@@ -63,6 +63,7 @@ public:
     void close();
 
 private:
+    static constexpr size_t most_pending = 1000;
     enum class state : uint8_t { calling, open, closed };
 
     bool intercept_recv(event& e) override;
@@ -92,6 +93,7 @@ public:
     void indicate_off(const pbx_gi_call& call);
     void end_call(const pbx_connector_api& leg);
     void send_ended(context_t phone, std::deque<event> unsent);
+    void show_calls(context_t phone);
 
 private:
     static constexpr size_t max_group_name = 47;
@@ -101,6 +103,7 @@ private:
     void reg_added(pbx_registration& phone) override;
     void reg_deleted(pbx_registration&) override {} // a call to it keeps only its reference
 
+    pbx_registration* registration_of(context_t phone) const; // null when it has gone
     party_number diverting_number(const pbx_connector_api& leg, const leg_start& start) const;
     void indicate_on(const pbx_gi_call& call, const pbx_registration& phone);
     void send(const pbx_registration& phone, event facility);
@@ -196,9 +199,14 @@ void pbx_gi_call::leg_ended(pbx_connector_api& ended) {
 
 void pbx_gi_send::send(event facility) {
     if (is_open())
-        leg()->xmit_fty(std::move(facility));
-    else
-        pending_.push_back(std::move(facility));
+        return leg()->xmit_fty(std::move(facility));
+    pending_.push_back(std::move(facility));
+    if (pending_.size() < most_pending || state_ != state::calling || !leg())
+        return;
+    pending_.clear(); // a new call tells the phone what is still true
+    state_ = state::closed;
+    leg()->release();
+    owner_.show_calls(phone_);
 }
 
 void pbx_gi_send::close() {
@@ -285,6 +293,12 @@ void pbx_group_indication::end_call(const pbx_connector_api& leg) {
             send->close();
 }
 
+pbx_registration* pbx_group_indication::registration_of(context_t phone) const {
+    const std::vector<pbx_registration*> all = user_.registrations().all();
+    const auto found = std::ranges::find(all, phone, &pbx_registration::reference);
+    return found == all.end() ? nullptr : *found;
+}
+
 void pbx_group_indication::reg_added(pbx_registration& phone) {
     for (const pbx_gi_call* call : values_now_in(calls_))
         indicate_on(*call, phone);
@@ -344,9 +358,13 @@ void pbx_group_indication::call_phone(const pbx_registration& phone, std::deque<
 void pbx_group_indication::send_ended(context_t reference, std::deque<event> unsent) {
     if (!sends_.erase(reference) || unsent.empty())
         return;
-    for (const pbx_registration* phone : user_.registrations().all())
-        if (phone->reference() == reference)
-            return call_phone(*phone, std::move(unsent));
+    if (const pbx_registration* phone = registration_of(reference))
+        call_phone(*phone, std::move(unsent));
+}
+
+void pbx_group_indication::show_calls(context_t reference) {
+    if (pbx_registration* phone = registration_of(reference))
+        reg_added(*phone);
 }
 
 // What the user owns, and may delete while the indication is running.

@@ -95,6 +95,24 @@ TEST_F(pbx_indications, that_come_while_a_call_closes_open_a_new_one) {
     EXPECT_EQ(told(*next), "on 32 30>20, off, on 1 30>20");
 }
 
+TEST_F(pbx_indications, of_long_ago_are_not_kept_for_a_phone_that_does_not_answer) {
+    fake_call_ptr lamp;
+    for (int call = 0; call < 300; ++call) {
+        connect(carol, "20", bob).caller->hang_up();
+        if (!lamp)
+            lamp = anna.call();
+    }
+    EXPECT_TRUE(lamp->is_over());
+    const conversation last = ring(carol, "20", bob);
+    const fake_call_ptr next = anna.call();
+    ASSERT_TRUE(next);
+    next->answer();
+    const std::string all = told(*next);
+    EXPECT_LT(all.size(), 10000u);
+    EXPECT_TRUE(all.ends_with("off, on 1 30>20"));
+    last.caller->hang_up();
+}
+
 TEST_F(pbx_indications, leave_out_her_own_calls_unless_they_are_parked) {
     connect(anna, "30", carol);
     EXPECT_FALSE(anna.call());
