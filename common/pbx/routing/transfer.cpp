@@ -87,7 +87,8 @@ bool move_call(pbx_connector_api& leg, Way go) {
             attempt.end();
         return false;
     }
-    if (former && !former->state().is_parked()) { // there it waits until somebody answers
+    const bool waits_there = former && former->state().is_parked() && former->links().peer();
+    if (former && !waits_there) {
         follow_call(*former);
         leave_call(*former);
         release_if_alone(leg);

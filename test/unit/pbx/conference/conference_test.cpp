@@ -1,5 +1,6 @@
 #include "common/pbx/conference/conference_config.h"
 #include "common/pbx/record/record_xml.h"
+#include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/voip/channel_event.h"
 #include "common/voip/fty/fty_presence.h"
@@ -158,6 +159,16 @@ TEST(pbx_conference, is_the_party_of_who_is_transferred_there) {
     EXPECT_TRUE(talk.called->closed());
     EXPECT_EQ(rig.leg_of("anna").parties().remote.number.digits(), "512");
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "conf");
+}
+
+TEST(pbx_conference, ends_the_wait_of_who_was_parked) {
+    conference_office rig;
+    rig.register_phone("mcu");
+    rig.connect(rig.anna, "20", rig.bob);
+    park(rig.leg_of("bob"), rig.user("bob"), 3);
+    EXPECT_TRUE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("512")));
+    serial_queue_run();
+    EXPECT_TRUE(rig.user("bob").calls().legs().empty());
 }
 
 TEST(pbx_conference, traces_all_but_digits) {
