@@ -124,7 +124,7 @@ route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_f
     route_result result =
         instead([&] { return reach(user, std::move(offer), branch::phones_only); },
                 cause_ie::of(cause_answered_elsewhere)); // or phones list it as missed
-    if (result)
+    if (result && former) // who picks it up from him who has picked it up changes nothing
         picked_from_ = former;
     return result;
 }
@@ -235,14 +235,16 @@ uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
 }
 
 void call_attempt::dependent_proceeds() {
-    if (!called_ || no_reply_timer_.running())
+    const pbx_user* user = callee();
+    if (!user || no_reply_timer_.running())
         return;
-    if (const uint32_t ticks = no_reply_time(*called_))
+    if (const uint32_t ticks = no_reply_time(*user))
         no_reply_timer_.start(ticks);
 }
 
 void call_attempt::on_no_reply() {
-    if (!called_ || !tarv_os::divert(*called_, caller(), diversion_kind::cfnr))
+    pbx_user* user = callee();
+    if (!user || !tarv_os::divert(*user, caller(), diversion_kind::cfnr))
         caller().intercepts().divert_request(divert_reason::no_reply);
 }
 

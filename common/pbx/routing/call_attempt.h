@@ -91,6 +91,7 @@ private:
     void wait_for_next_forks();
 
     pbx_connector_api& caller() const { return *caller_; }
+    pbx_user* callee() const { return called_ ? called_ : picked_from_; }
 
     pbx_api& pbx_;
     pbx_connector_api* caller_; // unlike leg(), still there while an ended attempt returns
@@ -99,7 +100,7 @@ private:
     digits digits_ = digits::complete;
     party_number dialled_; // as the caller's filter is to see it
     user_ref called_;      // whose diversions and forks count
-    user_ref picked_from_; // at whom it has rung before
+    user_ref picked_from_; // at whom it has rung before, and whose rule for no reply still counts
     placing placing_ = placing::no;
     bool met_busy_ = false;
     std::vector<delayed_fork> delayed_forks_; // the next one first

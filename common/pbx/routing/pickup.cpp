@@ -4,7 +4,6 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
-#include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_transfering.h"
@@ -83,11 +82,16 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
 
 // ---- Pickup
 
-static bool waits_for_pickup(const pbx_connector_api& leg) {
+// A parked caller may ring at one who doesn't answer, and still be taken by others.
+static bool waits_for(const pbx_user& user, const pbx_connector_api& leg) {
     const pbx_connector_api* caller = leg.links().partner();
-    return leg.user() && leg.marks().shown && !leg.released() && caller && !caller->released() &&
-           (leg.state().is_parked() ? !still_rings(*caller)
-                                    : leg.state().is_ringing() && leg.links().served());
+    if (!leg.user() || !leg.marks().shown || leg.released() || !caller || caller->released())
+        return false;
+    if (!leg.state().is_parked())
+        return leg.state().is_ringing() && leg.links().served();
+    return std::ranges::none_of(caller->links().dependents(), [&](const auto* ringing) {
+        return ringing->user() == &user && !ringing->released();
+    });
 }
 
 static std::vector<pbx_connector_api*> pickup_candidates(pbx_user& user, const pickup_wish& wish) {
@@ -109,7 +113,7 @@ static std::vector<pbx_connector_api*> pickup_candidates(pbx_user& user, const p
 
 pbx_connector_api* find_pickup(pbx_user& user, const pickup_wish& wish) {
     for (pbx_connector_api* leg : pickup_candidates(user, wish))
-        if (waits_for_pickup(*leg) &&
+        if (waits_for(user, *leg) &&
             (wish.position == any_position || wish.position == leg->marks().line_index) &&
             (user.peers().may_pick_up(*leg->user()) || leg->user()->watchers().may_see_calls(user)))
             return leg;

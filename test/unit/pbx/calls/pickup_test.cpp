@@ -70,17 +70,34 @@ TEST(pbx_pickup, without_a_wish_takes_the_oldest_ringing_call_of_the_group) {
     EXPECT_EQ(first_port_of(rig.carol.call()->setup().media), 4000);
 }
 
-TEST(pbx_pickup, caller_whom_the_picking_phone_declines_rings_where_he_did) {
+TEST(pbx_pickup, caller_whom_the_picking_phones_decline_rings_where_he_did) {
+    constexpr const char* in_sales = "<grp name='sales' mode='active'/>";
     office rig;
-    for (const char* name : {"bob", "carol"})
-        rig.put_user(name, name[0] == 'b' ? "20" : "30", {"<grp name='sales' mode='active'/>"});
+    const pbx_phone dave = rig.add_phone("dave", "40", {in_sales});
+    rig.put_user("bob", "20", {in_sales});
+    rig.put_user("carol", "30", {in_sales});
     const auto [anna, bob] = rig.ring(rig.anna, "20", rig.bob);
     EXPECT_TRUE(picks_up(rig.user("carol"), {}));
-    rig.carol.call()->hang_up(cause_user_busy);
+    rig.carol.call()->alert();
+    EXPECT_TRUE(picks_up(rig.user("dave"), {}));
+    dave.call()->hang_up(cause_user_busy);
     const fake_call_ptr again = rig.bob.call();
     ASSERT_TRUE(again);
     again->hang_up(cause_user_busy);
     EXPECT_EQ(anna->cause(), cause_user_busy);
+}
+
+TEST(pbx_pickup, caller_whom_the_picking_phone_does_not_answer_follows_the_rule_for_that) {
+    office rig;
+    const pbx_phone voicemail = rig.add_phone("voicemail", "80");
+    rig.put_user("bob", "20", {"<grp name='sales'/>", "<cd type='cfnr'><ep e164='80'/></cd>"});
+    rig.put_user("carol", "30", {"<grp name='sales' mode='active'/>"});
+    rig.ring(rig.anna, "20", rig.bob);
+    EXPECT_TRUE(picks_up(rig.user("carol"), {}));
+    const fake_call_ptr carol = rig.carol.call();
+    carol->alert();
+    rig.wait(60);
+    EXPECT_TRUE(carol->is_over() && voicemail.call());
 }
 
 TEST(pbx_park, call_waits_with_music_at_its_position_until_it_is_taken) {
@@ -119,6 +136,21 @@ TEST(pbx_park, call_waits_on_when_who_would_take_it_declines) {
         EXPECT_TRUE(anna->joined_anew_with(answers ? *carol : *music));
     }
     EXPECT_TRUE(music->closed());
+}
+
+TEST(pbx_park, call_is_taken_by_another_while_it_rings_at_who_does_not_answer) {
+    office rig;
+    rig.put_user("bob", "20", {"<grp name='sales' mode='active'/>"});
+    rig.put_user("carol", "30", {"<grp name='sales'/>"});
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    park(rig.leg_of("bob"), rig.user("carol"), 3);
+    EXPECT_TRUE(picks_up(rig.user("carol"), {.position = 3}));
+    const fake_call_ptr unanswered = rig.carol.call();
+    EXPECT_TRUE(picks_up(rig.user("bob"), {.position = 3}));
+    EXPECT_TRUE(unanswered->is_over());
+    const fake_call_ptr taken = rig.bob.call();
+    taken->answer();
+    EXPECT_TRUE(anna->joined_anew_with(*taken));
 }
 
 TEST(pbx_park, party_that_held_the_call_gets_its_music_back) {
