@@ -104,7 +104,8 @@ private:
         auto& participant = legs.make<pbx_conference_user_call>(rooms_, caller);
         participants_.push_back(participant.id());
         participant.start(leg, setup, clone_facilities(facilities), std::string(*rest));
-        return true;
+        cause = participant.state().cause();
+        return !participant.ended();
     }
 
     void filter_presence(std::vector<fty_event_presence_notify>& entries) const override {

@@ -34,11 +34,13 @@ void pbx_conference_user_call::start(pbx_connector_api& caller, const sig_event_
         conference_, [this](event& e) { from_announcement(e); });
     ivr_ = make_dial_in_ivr(*this);
     trace("new");
+    may_stay_ = caller.state().was_connected();
     links().set_peer(&caller);
     state().set_call_state(call_message::r_setup);
     trace("sig setup", &traced);
     announcement_->place(std::move(facilities));
     take_digits(digits + end_of_dialling);
+    may_stay_ = false;
 }
 
 void pbx_conference_user_call::finish(const cause_ie& cause) {
@@ -218,7 +220,11 @@ void pbx_conference_user_call::enter_conference() {
 
 void pbx_conference_user_call::clear(uint8_t cause) {
     phase_ = phase::cleared;
-    release_peers(*this, {.cause = cause_ie::of(cause)});
+    if (!may_stay_)
+        return release_peers(*this, {.cause = cause_ie::of(cause)});
+    state().set_cause(cause_ie::of(cause));
+    links().set_peer(nullptr);
+    end();
 }
 
 // ---- Diagnosis

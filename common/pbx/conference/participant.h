@@ -71,6 +71,7 @@ private:
     std::unique_ptr<conference_ivr> ivr_;
     pbx_timer input_timer_;
     phase phase_ = phase::fresh;
+    bool may_stay_ = false; // the caller, with the party that he has, if he is refused now
 };
 
 } // namespace tarv_os

@@ -123,7 +123,7 @@ route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through, 
 std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call_offer& offer) {
     if (!object.pseudo())
         return std::nullopt;
-    const pbx_connector_api* const peer_before = caller().links().peer();
+    pbx_connector_api* const peer_before = caller().links().peer();
     const bool is_transferred = caller().state().was_connected();
     cause_ie cause;
     const std::optional<bool> taken =
@@ -132,6 +132,8 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call
     if (!taken)
         return std::nullopt;
 
+    if (!*taken && peer_before && !caller().links().peer())
+        caller().links().set_peer(peer_before); // the object had taken him for a moment
     const pbx_connector_api* const peer = caller().links().peer();
     const bool has_new_peer = peer && peer != peer_before;
     if (has_new_peer && caller().state().was_connected())

@@ -162,7 +162,7 @@ private:
         if (legs.empty())
             return;
         pbx_connector_api &leg = *one_of(legs), &other = *one_of(legs);
-        switch (below(is_phone ? 12 : 6)) {
+        switch (below(is_phone ? 13 : 7)) {
         case 0:
             return call.press('1');
         case 1:
@@ -178,12 +178,16 @@ private:
         case 5:
             return void(transfer(leg, other));
         case 6:
+            if (pbx_connector_api* far = leg.links().partner(); far && leg.user())
+                redirect(*far, *leg.user(), sig_party::from_text(pick({"512", "513", "20"})));
+            return;
+        case 7:
             return call.say_facility(fty_event_ct_initiate{
                 .rerouting = party_number::from_text(pick({"512", "513", "20"}))});
-        case 7:
-            return void(park(leg, rig_.user("anna")));
         case 8:
+            return void(park(leg, rig_.user("anna")));
         case 9:
+        case 10:
             if (!call.events.empty() && call.events[0].is<sig_event_setup>())
                 call.answer();
             return;

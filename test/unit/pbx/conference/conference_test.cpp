@@ -161,6 +161,19 @@ TEST(pbx_conference, is_the_party_of_who_is_transferred_there) {
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "conf");
 }
 
+TEST(pbx_conference, leaves_his_party_to_who_is_sent_to_no_room) {
+    conference_office rig;
+    rig.register_phone("mcu");
+    const conversation talk = rig.connect(rig.anna, "20", rig.bob);
+    talk.called->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("514")});
+    EXPECT_EQ(talk.called->last<fty_event_ct_initiate_result>().cause, 1);
+    EXPECT_FALSE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("514")));
+    serial_queue_run();
+    EXPECT_EQ(rig.leg_of("anna").links().peer(), &rig.leg_of("bob"));
+    EXPECT_FALSE(talk.caller->is_over() || talk.called->is_over());
+    EXPECT_EQ(rig.pbx().legs().count(), 2u);
+}
+
 TEST(pbx_conference, ends_the_wait_of_who_was_parked) {
     conference_office rig;
     rig.register_phone("mcu");
