@@ -4,6 +4,7 @@
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/mobility/mobility.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/voip/fty_event.h"
@@ -128,7 +129,7 @@ void pbx_mobility_call::join_directly() {
     lines_.active()->links().set_pair(nullptr);
     leg->links().set_peer(other);
     if (leg->media().partner() != &other->media().end())
-        leg->media().join_unpause(*other);
+        connect_media(*leg, *other);
 }
 
 bool pbx_mobility_call::begin_closing() {

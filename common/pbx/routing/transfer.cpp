@@ -72,7 +72,7 @@ void transfer_ringing(pbx_connector_api& party, pbx_connector_api& caller) {
 // Lets the leg's call go a new way, and leave the old one if that works.
 template <class Way>
 bool move_call(pbx_connector_api& leg, Way go) {
-    if (leg.released())
+    if (leg.released() || leg.state().is_parked()) // nobody is there who could go
         return false;
     pbx_connector_api* const former = pbx_transfering::of(leg) ? nullptr : leg.links().peer();
     const endpoint_addr remote = leg.parties().remote;
