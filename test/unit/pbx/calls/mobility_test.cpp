@@ -438,6 +438,20 @@ TEST(pbx_mobility, forks_find_a_renamed_object) {
 }
 
 // The office checks that nothing is left.
+TEST(pbx_mobility, end_of_the_object_leaves_on_hold_whom_an_application_has_there) {
+    mobile_office rig;
+    rig.stack().unregister(rig.bob.reference);
+    const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+    rig.leg_of("anna").hold_request();
+    rig.tone();
+    rig.delete_entry("mob");
+    rig.tone();
+    EXPECT_TRUE(anna->paused() && !mobile->is_over());
+    rig.leg_of("anna").retrieve_request();
+    serial_queue_run();
+    EXPECT_TRUE(anna->joined_anew_with(*mobile));
+}
+
 TEST(pbx_mobility, disorder_leaves_nothing_behind) {
     for (unsigned seed = 0; seed < 150; ++seed) {
         SCOPED_TRACE(seed);

@@ -1,5 +1,6 @@
 // Park and pickup, and wake-up calls.
 #include "common/pbx/routing/pickup.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/pbx/routing/wakeup_clock.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -111,6 +112,7 @@ TEST(pbx_park, call_waits_with_music_at_its_position_until_it_is_taken) {
     EXPECT_TRUE(bob->closed() && anna->joined_anew_with(*music));
     EXPECT_EQ(states.take(), "update:8 ");
     EXPECT_EQ(rig.user("carol").calls().busy(), 0u);
+    EXPECT_FALSE(redirect(rig.leg_of("carol"), rig.user("anna"), sig_party::from_text("20")));
 
     EXPECT_FALSE(picks_up(rig.user("carol"), {.position = 2}));
     EXPECT_FALSE(picks_up(rig.user("bob"), {.at = sig_party::from_text("30"), .position = 3}));
