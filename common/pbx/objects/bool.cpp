@@ -74,7 +74,7 @@ public:
 private:
     bool intercept_recv(event& e) override {
         const auto* key = e.as<ph_event_dtmf>();
-        if (!key || peer_id() != announcement_) // 0: it may be heard before it answers
+        if (!key || peer_id() != announcement_) // 0 until it answers
             return true;
         const bool second = std::exchange(manual_, !manual_ && key->digit == '1');
         if (key->digit == '0')

@@ -63,7 +63,6 @@ public:
     void close();
 
 private:
-    static constexpr size_t most_pending = 1000;
     enum class state : uint8_t { calling, open, closed };
 
     bool intercept_recv(event& e) override;
@@ -89,6 +88,7 @@ public:
     void stop();
 
     bool has_calls() const { return !calls_.empty(); }
+    size_t most_pending() const { return 1000 + 4 * calls_.size(); }
     void indicate_on(const pbx_gi_call& call);
     void indicate_off(const pbx_gi_call& call);
     void end_call(const pbx_connector_api& leg);
@@ -201,7 +201,7 @@ void pbx_gi_send::send(event facility) {
     if (is_open())
         return leg()->xmit_fty(std::move(facility));
     pending_.push_back(std::move(facility));
-    if (pending_.size() < most_pending || state_ != state::calling || !leg())
+    if (pending_.size() < owner_.most_pending() || state_ != state::calling || !leg())
         return;
     pending_.clear(); // a new call tells the phone what is still true
     state_ = state::closed;
