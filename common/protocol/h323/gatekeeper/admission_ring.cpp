@@ -10,7 +10,7 @@ namespace tarv_os {
 bool admission_ring::add(const ras::call_names& call, context_t client) {
     constexpr size_t capacity = 32;
     constexpr uint32_t one_second = 8000;
-    const branch asked{call.call_id, call.reference};
+    const branch asked{client, call.call_id, call.reference};
     const uint32_t now = kernel::get_timestamp();
     if (begun_.contains(asked))
         return true;
@@ -20,22 +20,23 @@ bool admission_ring::add(const ras::call_names& call, context_t client) {
         slots_.pop_front();
     }
     for (slot& each : slots_)
-        if (each.client == client && each.call == asked)
-            each.client = 0;
-    slots_.push_back({asked, call.answered ? 0 : client, now});
+        if (each.call == asked)
+            each.awaits_setup = false;
+    slots_.push_back({asked, !call.answered, now});
     return true;
 }
 
 context_t admission_ring::take(const guid& call_id,
                                const std::function<bool(context_t client)>& may_be) {
     const auto place = std::ranges::find_if(slots_, [&](const slot& each) {
-        return each.client && each.call.first == call_id && may_be(each.client);
+        return each.awaits_setup && each.call.call_id == call_id && may_be(each.call.client);
     });
     if (place == slots_.end())
         return 0;
+    const context_t client = place->call.client;
     note_begun(place->call);
-    const context_t client = std::exchange(place->client, 0);
-    while (!slots_.empty() && !slots_.front().client)
+    place->awaits_setup = false;
+    while (!slots_.empty() && !slots_.front().awaits_setup)
         slots_.pop_front();
     return client;
 }

@@ -19,11 +19,17 @@ public:
     context_t take(const guid& call_id, const std::function<bool(context_t client)>& may_be);
 
 private:
-    // A call may have several branches, each with a reference of its own.
-    using branch = std::pair<guid, uint16_t>;
+    // A call may have several branches, each with a reference of its own. It may also come back
+    // through another endpoint, which draws its own references.
+    struct branch {
+        context_t client;
+        guid call_id;
+        uint16_t reference;
+        auto operator<=>(const branch&) const = default;
+    };
     struct slot {
         branch call;
-        context_t client; // 0 when no SETUP is awaited
+        bool awaits_setup;
         uint32_t time;
     };
     std::deque<slot> slots_; // the oldest first

@@ -15,14 +15,15 @@ void ras_endpoint::receive(const packet& octets, const h323_socket& connection) 
 }
 
 // The answer to a discovery isn't signed, and the next request is signed for whoever it names. So
-// one from elsewhere may name only the gatekeeper that was asked.
+// one from elsewhere may name only the gatekeeper that was asked, unless all were.
 bool ras_endpoint::is_believed(const ras_message& message, bool from_gatekeeper) const {
     const byte_view key = owner_.key().view();
     const auto* gcf = std::get_if<ras::gatekeeper_confirm>(&message.body);
     if (!gcf && !is_one_of<ras::gatekeeper_reject>(message))
         return message.proves(key);
-    return key.empty() || from_gatekeeper || link_.is_searching() ||
-           (gcf && gcf->ras_address.ip == link_.gatekeeper().ip);
+    const ip_addr& asked = link_.gatekeeper().ip;
+    return key.empty() || from_gatekeeper || ip_addr_is_multicast(asked) ||
+           (gcf && gcf->ras_address.ip == asked);
 }
 
 // An answer is known by its number. A request must have the key, or come from the gatekeeper.
@@ -175,13 +176,19 @@ bool ras_endpoint::is_new(const ras_message& request) const {
 }
 
 // A command runs with an administrator's rights, and anybody can write the gatekeeper's address on
-// a datagram. After a restart nobody remembers which ones have come: they are older than the
-// registration. Of the clocks only the gatekeeper's counts, be it right or wrong.
-bool ras_endpoint::may_order(const ras_message& request, bool from_gatekeeper) const {
+// a datagram: there it must be signed. After a restart nobody remembers which ones have come: they
+// are older than the registration. Of the clocks only the gatekeeper's counts, be it right or
+// wrong. It may have been set since the last confirm; the next one tells.
+bool ras_endpoint::may_order(const ras_message& request, bool from_gatekeeper) {
     constexpr uint32_t longest_registration = 1800;
-    if (!from_gatekeeper || link_.over_connection())
-        return from_gatekeeper;
-    return !owner_.key().empty() && request.tokens.time - confirmed_at_ <= longest_registration;
+    if (from_gatekeeper && (link_.over_connection() || ip_addr_is_loopback(link_.gatekeeper().ip)))
+        return true;
+    if (owner_.key().empty())
+        return false;
+    const bool is_timely = request.tokens.time - confirmed_at_ <= longest_registration;
+    if (!is_timely)
+        refresh();
+    return is_timely;
 }
 
 void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) {

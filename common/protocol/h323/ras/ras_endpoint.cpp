@@ -218,12 +218,28 @@ transport_address ras_endpoint::call_destination() const {
     return call_address_;
 }
 
+static bool is_private(const ip_addr& address) {
+    const uint8_t* v4 = address.v4_bytes();
+    return ip_addr_is_v4_mapped(address)
+               ? v4[0] == 10 || (v4[0] == 172 && v4[1] / 16 == 1) || (v4[0] == 192 && v4[1] == 168)
+               : (address.bytes[0] & 0xfe) == 0xfc;
+}
+
+// A host calls from the address that the route to the callee has, whichever it was asked at.
+static bool may_be_one_host(const ip_addr& a, const ip_addr& b) {
+    constexpr ip_addr ip6_net{{255, 255, 255, 255, 255, 255, 255, 255}};
+    return (is_private(a) && is_private(b)) ||
+           (!ip_addr_is_v4_mapped(a) && ip_addr_match_mask(a, b, ip6_net));
+}
+
 bool ras_endpoint::trusts(const h323_socket& connection) const {
     const h323_settings& settings = owner_.settings();
-    const ip_addr& caller = connection.peer().ip;
-    return !settings.own_peer || caller == connection.local_end().ip /* in this device */ ||
-           caller == link_.gatekeeper().ip || caller == call_destination().ip ||
-           caller == settings.address || caller == settings.alt_address;
+    const ip_addr &caller = connection.peer().ip, &gatekeeper = link_.gatekeeper().ip;
+    return !settings.own_peer || connection.is_kept() /* we have registered through it */ ||
+           caller == connection.local_end().ip /* in this device */ || caller == gatekeeper ||
+           caller == call_destination().ip || caller == settings.address ||
+           caller == settings.alt_address ||
+           (owner_.key().empty() && may_be_one_host(caller, gatekeeper));
 }
 
 bool ras_endpoint::takes_call(const h323_socket& connection, const std::string& proof) const {

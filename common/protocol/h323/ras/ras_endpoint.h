@@ -44,7 +44,8 @@ public:
     }
     bool is_pregranted() const { return pregranted_; } // its calls need no admission
     transport_address call_destination() const;        // of those calls
-    // Whether the connection can be the gatekeeper's. Those of the own make route all calls.
+    // Whether the connection can be the gatekeeper's. Those of the own make route all calls. Where
+    // there is no password the neighbours of the gatekeeper are trusted, too.
     bool trusts(const h323_socket& connection) const;
     // One that calls from another of its addresses proves that it has the password.
     bool takes_call(const h323_socket& connection, const std::string& proof) const;
@@ -99,7 +100,7 @@ private:
     void on_answer(const ras_message& answer);
     void on_request(const ras_message& request, bool from_gatekeeper);
     bool is_new(const ras_message& request) const;
-    bool may_order(const ras_message& request, bool from_gatekeeper) const;
+    bool may_order(const ras_message& request, bool from_gatekeeper);
     void on_gcf(const ras::gatekeeper_confirm& gcf);
     void on_rcf(const ras::registration_confirm& rcf);
     void on_rrj(const ras::registration_reject& rrj);

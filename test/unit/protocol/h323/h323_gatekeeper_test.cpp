@@ -367,9 +367,14 @@ TEST_F(h323_gatekeeper, the_other_end_of_a_call_cannot_call_on_its_admission) {
         caller.dial(setup, with_channel::no);
         EXPECT_EQ(office.offer().reference, reference) << call;
     }
-    admit(2, 11, false); // overheard
-    admit(3, 14, false); // a third branch
-    for (const auto& [call, reference] : {std::pair(2, 0u), {3, 1u}}) {
+    admit(2, 11, false);                       // overheard
+    admit(3, 14, false);                       // a third branch
+    ras_peer gateway(a.tcp, 2001, gatekeeper); // a fourth call has come to it, and goes back
+    gateway.send(1, gateway.rrq("gateway"));
+    admit(4, 15, false);
+    for (const auto& [call, reference] : {std::pair(2, 0u), {3, 1u}, {4, 1u}, {4, 2u}}) {
+        if (reference == 2)
+            gateway.send(2, ras::admission_request{{{u"00000002"}, 15, {}, {4}}});
         sig_event_setup setup = voice_to("1");
         setup.call_id = {static_cast<uint8_t>(call)};
         caller.dial(setup, with_channel::no);

@@ -326,6 +326,13 @@ TEST_F(h323_registration, an_order_is_signed_and_doesnt_count_again) {
     gatekeeper.tell(ras_event_non_standard_info{1, octets("reset")});
     EXPECT_EQ(commands->commands, std::vector<std::string>{"reset"});
     EXPECT_FALSE(runs_again());
+    for (const int clock_is_set : {1'000'000'000, -3600}) {
+        the_kernel().date += clock_is_set;
+        for (const char* answer : {"", "ok"}) { // the first one makes it ask for the time
+            gatekeeper.tell(ras_event_non_standard_info{1, octets("reset")});
+            EXPECT_EQ(gatekeeper.last<ras_event_non_standard_info>().data, octets(answer));
+        }
+    }
 
     radio.lines.clear(); // it has restarted, and remembers nothing
     radio.stop();
@@ -376,6 +383,32 @@ TEST_F(h323_registration, it_takes_only_the_calls_of_its_gatekeeper) {
         EXPECT_EQ(phone.listener.heard(), heard);
     }
     EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
+}
+
+TEST_F(h323_registration, without_a_password_a_private_gatekeeper_calls_from_any_of_its_nets) {
+    h323_box pbx(net, "C", ip_addr::v4(192, 168, 1, 1));
+    h323_line& at_pbx = *pbx.add_gatekeeper().line;
+    signaling_config open = anna();
+    open.addr = pbx.addr;
+    h323_line& phone = a.add_line(open);
+    const uint16_t port = last_ras<ras::registration_request>().call_address.port;
+    std::string sent;
+    net.watch_streams = [&](const memory_datagram& d) { sent = d.data.str(); };
+    at_pbx.dial(voice_to("12", 1), with_channel::no);
+    net.watch_streams = nullptr;
+    EXPECT_EQ(phone.listener.heard(), "SIG_SETUP");
+
+    for (const auto& [source, heard] : {std::pair(ip_addr::v4(10, 0, 0, 1), "SIG_SETUP"),
+                                        {ip_addr::v4(172, 31, 0, 1), "SIG_SETUP"},
+                                        {ip_addr::v4(172, 32, 0, 1), ""}}) {
+        memory_peer other(net.add_host(lib_string("FROM_%a", source).c_str(), source));
+        ASSERT_TRUE(other.connect({a.addr, port}));
+        other.write(sent);
+        EXPECT_EQ(phone.listener.heard(), heard);
+    }
+    phone.tell(ras_event_unregister{});
+    pbx.registrars.front().tell(ras_event_stop{});
+    at_pbx.close();
 }
 
 // ---- At another maker's gatekeeper
