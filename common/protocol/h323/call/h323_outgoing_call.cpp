@@ -167,8 +167,7 @@ h323_call::verdict h323_outgoing_call::in_call_initiated(call_input& in) {
             return fail(cause_channel_unavailable);
         if (channel().start(offer->media))
             return defer(in);
-        messages().setup(in.e);
-        return state();
+        return messages().setup(in.e) ? state() : fail(cause_channel_unavailable);
     }
     if (in.is(q931_type::setup_acknowledge, q931_type::progress, q931_type::call_proceeding,
               q931_type::alerting, q931_type::connect))

@@ -158,7 +158,7 @@ void message_sender::fill_setup(user_user& element, const sig_event_setup& setup
     element.own_data = setup.extra_data;
 }
 
-void message_sender::setup(const event& e) {
+bool message_sender::setup(const event& e) {
     const sig_event_setup& setup = *e.as<sig_event_setup>();
     const h323_settings& settings = call_.settings();
     call_data& data = call_.data();
@@ -187,8 +187,9 @@ void message_sender::setup(const event& e) {
     element.call_independent = bearer == call_data::default_bearer(false);
     fill_setup(element, setup);
     add_media(message, &h323_channel::setup_faststart);
-    send(std::move(message));
+    const bool fits = send(std::move(message));
     data.called = {};
+    return fits;
 }
 
 // ---- Answering one

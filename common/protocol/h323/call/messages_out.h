@@ -14,12 +14,12 @@ class message_sender {
 public:
     explicit message_sender(h323_call& call) : call_(call) {}
 
-    void setup(const event& e);
+    bool setup(const event& e); // those with a result: false when it can't be written
     void setup_acknowledge(const event& e);
     void call_proceeding(const event& e);
     void progress(const event& e);
     void alerting(const event& e);
-    bool connect(const event& e); // false: it can't be written
+    bool connect(const event& e);
 
     enum class called_digits : bool { stay, go };
     void information(const event& e, called_digits digits);
@@ -55,7 +55,7 @@ private:
     template <class Ask>
     void add_media(draft& message, Ask ask_channel);
     void fill_setup(user_user& element, const sig_event_setup& setup) const;
-    bool send(draft message); // false: it can't be written
+    bool send(draft message);
     void transmit(packet message);
     void send_tunnelled(packet_list h245);
 

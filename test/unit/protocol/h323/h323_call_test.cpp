@@ -305,6 +305,9 @@ TEST_F(h323_trunk, what_fits_in_no_message_leaves_nobody_waiting) {
                   connects ? cause_channel_unavailable : cause_user_busy);
         EXPECT_EQ(callee.heard(), "SIG_REL");
     }
+    sig_event_setup setup = voice_to("12");
+    setup.facilities = facilities;
+    EXPECT_EQ(from.dial(setup, with_channel::no).heard(), "SIG_REL");
 }
 
 // ---- Timers
