@@ -19,7 +19,11 @@ public:
         tells_room_ = true;
     }
     size_t bytes() const { return tells_room_ ? bytes_ : 0; }
-    bool are_too_many() const { return tells_room_ && (since_room_ > 1000 || bytes_ > 1'000'000); }
+    // A proxy in front of many phones may lag further behind than anybody who comes along.
+    bool are_too_many(int patience = 1) const {
+        return tells_room_ &&
+               (since_room_ > 1000 * patience || bytes_ > size_t{1'000'000} * patience);
+    }
 
 private:
     int since_room_ = 0;

@@ -6,6 +6,7 @@
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_reg.h"
 #include "common/protocol/sip/message/sip_address.h"
+#include "common/protocol/sip/message/sip_headers_routing.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_name_lookup.h"
 
@@ -216,7 +217,29 @@ static const char* routing_name(sip_routing routing) {
                                            : "No";
 }
 
+static std::vector<ip_addr> hosts_passed_by(const SIPMessage& request) {
+    std::vector<ip_addr> hosts;
+    for (size_t i = 0; i < request.count_header(sip_header::via); ++i) {
+        const SIP_Via via(request, i);
+        hosts.push_back(str::to_ip(via.host).address);
+        hosts.push_back(via.received);
+    }
+    return hosts;
+}
+
+bool sip_call_route::comes_from(const ip_addr& source) const {
+    const auto is_there = [&](str::view uri) {
+        const sip_target_uri named = sip_parse_target_uri(sip_get_uri_with_params(uri));
+        return named.addr == source || sip_host_cache::instance().has(named.host, source);
+    };
+    return source == heard_at_ || std::ranges::count(came_by_, source) ||
+           is_there(call_.dialog.target()) || std::ranges::any_of(call_.dialog.routes(), is_there);
+}
+
 void sip_call_route::follow(const SIPMessage& message, const sip_transaction& came_by) {
+    heard_at_ = came_by.source_addr();
+    if (message.is_request())
+        came_by_ = hosts_passed_by(message);
     const sip_call_dialog& dialog = call_.dialog;
     const sip_routing routing = call_.dialog.take_routes(message);
     if (routing == sip_routing::unknown)

@@ -6,6 +6,7 @@
 #include "common/protocol/sip/transport/sip_protocol.h"
 
 #include <span>
+#include <vector>
 
 namespace tarv_os {
 
@@ -51,6 +52,10 @@ public:
 
     void follow(const SIPMessage& message, const sip_transaction& came_by); // that sets it up
     void follow_move(const SIPMessage& reinvite, const sip_transaction& came_by);
+    // Whether the peer speaks from there: he was heard there, or has named it with the dialog. His
+    // requests may come by way of any proxy that stands in it, or past all of them.
+    bool comes_from(const ip_addr& source) const;
+    void heard_at(const ip_addr& source) { heard_at_ = source; }
     // None: another query is under way. An unspecified address: the host has none.
     std::optional<sip_socket_addr> take_answer(const dns_event_query_result& answer,
                                                const sip_dns_query_context& query);
@@ -78,6 +83,8 @@ private:
     text awaited_aor_;        // of the endpoint whose host is being looked up
     uint16_t named_port_ = 0; // with the host that is being looked up
     text redirected_to_;      // that host, while no INVITE is out
+    std::optional<ip_addr> heard_at_;
+    std::vector<ip_addr> came_by_; // what the peer's INVITE has passed
 };
 
 } // namespace tarv_os

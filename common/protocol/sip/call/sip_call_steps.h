@@ -24,6 +24,9 @@ void sip_do_without_answer(sip_call& call);
 // The peer has been asked to transfer the call, and says nothing of the outcome.
 void sip_transfer_unanswered(sip_call& call);
 
+// True when the call is over.
+bool sip_refresh_refused(sip_call& call, unsigned code);
+
 // Sends the request again with credentials; false when it could not be sent.
 bool sip_answer_challenge(sip_call& call, sip_client_transaction& tac, const SIPMessage& response);
 void sip_report_refused_password(const sip_call& call);

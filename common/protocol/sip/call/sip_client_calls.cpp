@@ -122,6 +122,10 @@ sip_call* sip_client_calls::find(const SIPMessage& message) const {
     return empty() ? nullptr : client_.port().find_call({.call_id = message.call_id()}, &client_);
 }
 
+bool sip_client_calls::comes_from(const sip_call& call, const ip_addr& source) {
+    return call.route.comes_from(source);
+}
+
 std::optional<sig_party>
 sip_client_calls::find_pickup_party(const call_identifier& pickup_id) const {
     for (const sip_call& call : control_)

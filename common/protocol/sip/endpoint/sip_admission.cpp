@@ -30,11 +30,8 @@ bool sip_admission::admit(sip_server_transaction& tas, SIPMessage& request, cons
         const bool in_call = client_.calls.find(request);
         if (in_call && client_.registration.password().empty()
                 ? require_address_or_credentials(tas, request)
-                : require_credentials(tas, request)) {
-            if (tas.method() == sip_method::invite)
-                heard_at(tas.source_addr());
+                : require_credentials(tas, request))
             return true;
-        }
     }
     client_.unregister_if_unused();
     return false;
@@ -119,7 +116,7 @@ bool sip_admission::require_credentials(sip_server_transaction& tas, SIPMessage&
 
 bool sip_admission::require_address_or_credentials(sip_server_transaction& tas,
                                                    SIPMessage& request) {
-    if (is_at_peer(tas.source_addr()))
+    if (is_at_peer(tas.source_addr(), client_.calls.find(request)))
         return true;
     if (client_.registered() || !client_.registration.password().empty())
         return require_credentials(tas, request);
@@ -132,12 +129,13 @@ static bool is_reached_at(const sip_client& client, const ip_addr& addr) {
 }
 
 // A phone that moves during a call registers anew, and a call may go by way of several proxies.
-bool sip_admission::is_at_peer(const ip_addr& source) const {
-    if (is_reached_at(client_, source) || source == heard_at_ ||
-        ip_addr_is_any(client_.remote().addr))
+bool sip_admission::is_at_peer(const ip_addr& source, const sip_call* call) const {
+    if (is_reached_at(client_, source) || ip_addr_is_any(client_.remote().addr) ||
+        (call && client_.calls.comes_from(*call, source)))
         return true;
+    const sip_signaling* sig_app = client_.sig_app;
     if (!client_.registered())
-        return client_.sig_app && sip_is_server(*client_.sig_app, source);
+        return sig_app && (sip_is_server(*sig_app, source) || sig_app->hosts.has_proxy_at(source));
     return std::ranges::any_of(
         client_.port().endpoints.bindings_of(client_.aor),
         [&](const sip_client* binding) { return is_reached_at(*binding, source); });

@@ -31,11 +31,10 @@ public:
     bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
 
     // These answer nothing.
-    bool is_at_peer(const ip_addr& source) const;
+    bool is_at_peer(const ip_addr& source, const sip_call* call = nullptr) const; // or on its way
     bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);
     bool interface_takes(const sip_server_transaction& tas) const;
 
-    void heard_at(const ip_addr& source) { heard_at_ = source; } // an INVITE, or the answer to ours
     void sender_looked_up(sip_server_transaction& tas, const ip_addr& found);
     // Whether requests from its remote address may be taken for its own.
     bool trusts_remote_address() const;
@@ -47,7 +46,6 @@ private:
     // An interface that registers lets anybody subscribe, but takes all else from its server only.
     // This is the sender of the SUBSCRIBE by which the endpoint came to such an interface.
     std::optional<ip_addr> watcher_;
-    std::optional<ip_addr> heard_at_;
 };
 
 } // namespace tarv_os

@@ -39,6 +39,8 @@ public:
     const calls& incoming() const { return incoming_; } // without control calls
     const calls& outgoing() const { return outgoing_; } // the same
     sip_call* find(const SIPMessage& message) const;    // by its Call-ID alone
+    // Whether its peer speaks from there, by one of the ways that its dialog names.
+    static bool comes_from(const sip_call& call, const ip_addr& source);
     // The other party of a call that the endpoint was told of, as one of its pickup group.
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 

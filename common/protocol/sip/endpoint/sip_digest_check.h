@@ -18,8 +18,9 @@ struct sip_digest_check {
     // A REGISTER may be signed under any name, since only the password's owner can sign it.
     bool lets_register() const { return realm && nonce && password; }
     bool lets_act() const { return lets_register() && user; }
-    // All is right but the nonce, which was once: whoever isn't told takes his password for wrong.
-    bool is_stale() const { return realm && password && !nonce; }
+    // Whoever isn't told that only his nonce is old takes his password for wrong. Whether that is
+    // right he hears when he has signed the new one: else he could try words on nonces of his own.
+    bool is_stale() const { return realm && !nonce; }
 
     void ask_for_own_nonce() {
         nonce = false;

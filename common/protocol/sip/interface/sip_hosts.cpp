@@ -225,6 +225,12 @@ std::vector<sip_socket_addr> sip_hosts::proxy_addresses() const {
     return addresses;
 }
 
+bool sip_hosts::has_proxy_at(const ip_addr& addr) const {
+    return std::ranges::any_of(proxies_, [&](const sip_host& proxy) {
+        return std::ranges::count(proxy.addrs(), addr, &sip_socket_addr::addr);
+    });
+}
+
 void sip_hosts::set_failed(const sip_socket_addr& addr, bool failed) {
     for (sip_host& proxy : proxies_)
         proxy.set_failed(addr, failed);

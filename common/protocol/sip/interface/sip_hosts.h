@@ -32,6 +32,7 @@ public:
     const sip_host& stun_server() const { return stun_server_; }
     // The first one of each proxy that has any.
     std::vector<sip_socket_addr> proxy_addresses() const;
+    bool has_proxy_at(const ip_addr& addr) const;
     void set_failed(const sip_socket_addr& proxy, bool failed);
 
 private:

@@ -239,4 +239,10 @@ const sip_host_cache::entry* sip_host_cache::find_target(str::view name) const {
     return nullptr;
 }
 
+bool sip_host_cache::has(str::view name, const ip_addr& addr) const {
+    return std::ranges::any_of(entries_, [&](const entry& known) {
+        return known.target.empty() && known.addr == addr && str::equal_nocase(known.name, name);
+    });
+}
+
 } // namespace tarv_os

@@ -95,6 +95,7 @@ public:
     // Null for none; valid until the next entry is added.
     const entry* find_addr(str::view name) const;
     const entry* find_target(str::view name) const;
+    bool has(str::view name, const ip_addr& addr) const;          // among others, or lately
     const std::deque<entry>& entries() const { return entries_; } // the oldest first
 
 private:

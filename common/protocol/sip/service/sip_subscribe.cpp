@@ -123,7 +123,7 @@ private:
     // Else the digits of any call, with its passwords, would be told to whoever knows its Call-ID.
     bool is_at_peer_of(const sip_call& call) const {
         const sip_client* peer = call.client();
-        return peer && (peer == &client_ || peer->admission.is_at_peer(tas_.source_addr()));
+        return peer && (peer == &client_ || peer->admission.is_at_peer(tas_.source_addr(), &call));
     }
 
     sip_call* find_dialling_call() const {

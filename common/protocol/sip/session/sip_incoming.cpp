@@ -88,7 +88,7 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
 // With an answer of his own a stranger would get the sound.
 bool sip_client::takes_ack(const sip_tas_invite& tas, const SIPMessage& ack) {
     const sip_call* call = calls.find(ack);
-    return !call || !awaits_answer_of_peer(*call) || admission.is_at_peer(tas.source_addr());
+    return !call || !awaits_answer_of_peer(*call) || admission.is_at_peer(tas.source_addr(), call);
 }
 
 void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
@@ -145,11 +145,9 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
 // It can't be challenged (RFC 3261, section 22.1), but takes the way of its INVITE.
 void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
     note_function("recv_cancel");
-    if (!admission.is_at_peer(tas.source_addr())) {
-        tas.xmit_response(481);
-        return;
-    }
-    if (calls.replacing() && calls.replacing()->call_id() == request.call_id()) {
+    if (const sip_tas_invite* replacing = calls.replacing();
+        replacing && replacing->call_id() == request.call_id() &&
+        replacing->source_addr() == tas.source_addr()) {
         sip_terminate_invite(calls.take_replacing());
         tas.xmit_response(200);
         return unregister_if_unused();
@@ -157,6 +155,10 @@ void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
     sip_call* call = sip_require_call(*this, tas, request);
     if (!call)
         return;
+    if (!admission.is_at_peer(tas.source_addr(), call)) {
+        tas.xmit_response(481);
+        return;
+    }
 
     sip_call_invites& open = call->invites;
     if (sip_is_unanswered(open.opening()) && !open.is_cancelled()) {

@@ -68,6 +68,7 @@ void received_invite::invite_for_new_call(event extra_facility) {
 // ---- For a call that exists
 
 void received_invite::invite_for_existing_call(sip_call& call) {
+    call.route.heard_at(tas_.source_addr());
     sip_call_invites& open = call.invites;
     if (open.sent() && open.awaits_retry())
         give_up_own_reinvite(call);
@@ -222,8 +223,11 @@ void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note_function("recv_invite");
     // The network may deliver a copy behind the ACK. With an answer of its own the peer would take
     // it for another callee's, and end the call.
-    if (const sip_call* call = calls.find(invite); call && call->dialog.is_begun_by(invite))
+    sip_call* const call = calls.find(invite);
+    if (call && call->dialog.is_begun_by(invite))
         return tas.abandon();
+    if (call && sip_answer_refresh_from_elsewhere(*this, *call, tas, invite))
+        return;
     if (!admission.admit(tas, invite, "recv_invite"))
         return;
     received_invite(*this, tas, invite).handle();

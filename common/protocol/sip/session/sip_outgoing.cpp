@@ -218,7 +218,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
 
     if (reason == sip_reinvite_reason::call_setup)
         confirm_dialog(*call, tac, response);
-    admission.heard_at(tac.source_addr());
+    call->route.heard_at(tac.source_addr());
     const bool current = call->invites.sent() == &tac;
     peer.read_connect(response);
     call->protection.read(response);

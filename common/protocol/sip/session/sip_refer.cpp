@@ -40,8 +40,9 @@ sip_call* find_consultation(const sip_client& client, const sip_tas& tas, const 
         return nullptr;
     sip_call* found = sip_find_replaced_call(client.port(), SIP_Replaces(target.replaces));
     const sip_client* peer = found ? found->client() : nullptr;
-    return peer && (peer == &client || peer->admission.is_at_peer(tas.source_addr())) ? found
-                                                                                      : nullptr;
+    return peer && (peer == &client || peer->admission.is_at_peer(tas.source_addr(), found))
+               ? found
+               : nullptr;
 }
 
 // Both calls end here, so the call layer can join them.

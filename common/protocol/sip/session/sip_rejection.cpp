@@ -195,14 +195,24 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
     return false;
 }
 
+// A session without an interval is refreshed only when somebody doubts it.
+bool sip_refresh_refused(sip_call& call, unsigned code) {
+    const bool unknown = code == 481 || code == 408; // RFC 4028, section 10
+    const bool collided = code == 491; // the peer's own request refreshes the session too
+    if (!unknown && (collided || !call.session_timer.interval()))
+        return false;
+    call.lose_session();
+    return true;
+}
+
 static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
                              const SIPMessage& response) {
     switch (reason) {
     case sip_reinvite_reason::call_setup:
         return on_setup_rejected(call, response);
     case sip_reinvite_reason::refresh:
-        if (response.response_code() != 491) // the peer's own request refreshes the session too
-            return call.lose_session();
+        if (sip_refresh_refused(call, response.response_code()))
+            return;
         break;
     case sip_reinvite_reason::modification:
         if (on_modification_rejected(call, response.response_code()))

@@ -186,7 +186,7 @@ void tsip_connections::write(tsip_conn& connection, packet data) {
         return;
     connection.unread.sent(static_cast<size_t>(data.length()));
     transport_.send(*connection.stream_socket, socket_event_send{std::move(data)});
-    if (connection.unread.are_too_many())
+    if (connection.unread.are_too_many(connection.stranger::in_list() ? 1 : 10))
         abort(connection);
     else
         note_held(connection);

@@ -1,4 +1,5 @@
 #include "common/os/log_events.h"
+#include "common/protocol/sip/provider/sip_host.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -403,9 +404,62 @@ TEST(sip_registrar, a_phone_has_no_part_in_the_calls_of_another) {
     EXPECT_EQ(own.heard(), "SIG_FACILITY(FTY_CT_INITIATE)");
 }
 
+// The host that passes the peer's requests on need not be the one that has brought his INVITE.
+TEST(sip_registrar, calls_obey_the_hosts_that_their_dialog_names) {
+    const struct {
+        std::string headers, contact = "<sip:100@10.0.0.9>";
+        bool known = true;
+    } cases[] = {
+        {"Record-Route: <sip:10.0.0.9;lr>\r\nRecord-Route: <sip:10.0.0.66;lr>\r\n"},
+        {"Record-Route: <sip:10.0.0.9;lr>\r\nRecord-Route: <sip:cluster.example;lr>\r\n"},
+        {"Record-Route: <sip:10.0.0.9;lr>\r\n", "<sip:100@10.0.0.66>"},
+        {"Via: SIP/2.0/UDP 192.168.0.2;branch=z9hG4bKx;received=10.0.0.66\r\n"},
+        {"Record-Route: <sip:10.0.0.9;lr>\r\n", "<sip:100@10.0.0.9>", false},
+    };
+    sip_host_cache::instance().add("cluster.example", second_phone, 5060);
+    sip_host_cache::instance().add("cluster.example", intruder, 5060);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.headers + c.contact);
+        sip_gateway_rig rig;
+        rig.peer.contact = c.contact;
+        rig.connect_incoming(c.headers);
+        rig.net.datagram({intruder, 5999}, rig.peer.request("BYE"), {.port = 5060});
+        EXPECT_EQ(rig.sent(), c.known ? "200" : "403");
+    }
+}
+
+// A refusal would end the call. Nothing else changes.
+TEST(sip_registrar, a_session_may_be_refreshed_from_anywhere) {
+    for (const char* method : {"UPDATE", "INVITE"}) {
+        SCOPED_TRACE(method);
+        sip_gateway_rig rig;
+        app_call& call = rig.connect_incoming("Session-Expires: 90;refresher=uac\r\n");
+        rig.pass(80 * ticks_per_second);
+        const auto answer_to = [&](const std::string& from_tag, unsigned port) {
+            sip_peer other = rig.peer;
+            other.own = "<sip:100@10.0.0.9>;tag=" + from_tag;
+            other.contact = "<sip:100@10.0.0.66>";
+            rig.net.datagram({intruder, 5060},
+                             other.request(method, {"P-Asserted-Identity: <sip:1@h>\r\n",
+                                                    sdp_of_peer(1, "", port)}),
+                             {.port = 5060});
+            rig.peer.cseq = other.cseq;
+            return rig.sent();
+        };
+        EXPECT_EQ(answer_to("p", 6002), "403");
+        EXPECT_EQ(answer_to("1", 6000), "403"); // he has only heard of the call
+        EXPECT_EQ(answer_to("p", 6000), "200");
+        rig.pass(80 * ticks_per_second);
+        EXPECT_EQ(call.heard(), "");
+        rig.pass(20 * ticks_per_second);
+        EXPECT_EQ(call.heard(), "SIG_DISC");
+    }
+}
+
 // It may have moved, and know no answer to a challenge.
 TEST(sip_registrar, a_phone_whose_bye_proves_nothing_is_asked_whether_it_has_the_call) {
-    for (const unsigned answer : {200, 481}) {
+    for (const unsigned answer : {200, 481, 488}) {
+        SCOPED_TRACE(answer);
         sip_registrar_rig rig;
         rig.admit_with_password(7);
         app_call& call = rig.connect_incoming(
@@ -417,7 +471,7 @@ TEST(sip_registrar, a_phone_whose_bye_proves_nothing_is_asked_whether_it_has_the
         }
         ASSERT_EQ(rig.sent(), "INVITE");
         rig.respond("INVITE", answer, {"", answer == 200 ? sdp_of_peer() : ""});
-        EXPECT_EQ(call.heard(), answer == 200 ? "" : "SIG_DISC");
+        EXPECT_EQ(call.heard(), answer == 481 ? "SIG_DISC" : "");
     }
 }
 
@@ -442,6 +496,7 @@ TEST(sip_registrar, other_requests_are_signed_under_a_name_of_the_phone) {
     }
 }
 
+// Whether the password was right is told only of a nonce that was given out: a guess costs a try.
 TEST(sip_registrar, a_former_nonce_is_stale_but_a_wrong_password_is_wrong) {
     sip_registrar_rig rig;
     rig.admit_with_password(7);
@@ -450,14 +505,18 @@ TEST(sip_registrar, a_former_nonce_is_stale_but_a_wrong_password_is_wrong) {
         rig.pass(101 * ticks_per_second);
         rig.request("REGISTER", {rig.signature()});
     }
-    for (const char* password : {"secret", "guess"}) {
+    const auto hears_stale = [&](const char* password, const std::string& nonce) {
         rig.request("INVITE",
-                    {rig.signature({.method = "INVITE", .password = password, .nonce = former}),
+                    {rig.signature({.method = "INVITE", .password = password, .nonce = nonce}),
                      sdp_of_peer()});
-        EXPECT_EQ(str::contains(rig.last("407").header("Proxy-Authenticate"), "stale=true"),
-                  password == std::string("secret"));
+        const std::string challenge = rig.last("407").header("Proxy-Authenticate");
         rig.request("ACK");
-    }
+        rig.take_challenge(challenge);
+        return str::contains(challenge, "stale=true");
+    };
+    EXPECT_TRUE(hears_stale("secret", former));
+    EXPECT_TRUE(hears_stale("guess", former));
+    EXPECT_FALSE(hears_stale("guess", rig.nonce));
 }
 
 // Else a phone either gives up after each restart of the device, or signs without end.
@@ -470,7 +529,9 @@ TEST(sip_registrar, tells_a_phone_whether_its_nonce_or_its_password_is_wrong) {
         return str::contains(rig.last("401").header("WWW-Authenticate"), "stale=true");
     };
     EXPECT_TRUE(hears_stale("secret", "of before"));
-    EXPECT_FALSE(hears_stale("guess", "of before"));
+    EXPECT_TRUE(hears_stale("guess", "of before"));
+    rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
+    EXPECT_FALSE(hears_stale("guess", rig.nonce));
     rig.admit_with_password(7);
     EXPECT_TRUE(hears_stale("secret", "of before"));
     EXPECT_FALSE(hears_stale("guess", rig.nonce));
@@ -742,6 +803,18 @@ TEST(sip_registrar, over_tcp_a_phone_names_that_transport_and_keeps_its_connecti
     rig.peer.contact = "*";
     rig.request("REGISTER", {"Expires: 0\r\n"});
     EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
+}
+
+// It may be that of a proxy, and a thousand phones register anew after a restart.
+TEST(sip_registrar, a_connection_with_phones_may_lag_behind) {
+    sip_registrar_rig rig("", sip_protocol::tcp);
+    rig.peer.contact = "<sip:100@10.0.0.9;transport=tcp>";
+    rig.admit(7);
+    const serial_ptr<fake_socket> connection = rig.net.newest;
+    connection->reads = false;
+    for (int i = 0; i < 1500; ++i)
+        rig.request("REGISTER");
+    EXPECT_TRUE(connection);
 }
 
 TEST(sip_registrar, over_tcp_a_phone_that_moves_during_a_call_is_reached_by_its_new_connection) {
