@@ -27,7 +27,8 @@ public:
 
     void refer() { pending_ = true; }
     void await_result(uint32_t ticks); // of the one that is under way; else it has failed
-    bool end_refer();                  // whether it was under way
+    bool awaits_result() const { return result_timer_.has_value(); }
+    bool end_refer(); // whether it was under way
 
     // ---- The peer asks for that. Ten such transfers can be under way in the whole process.
 

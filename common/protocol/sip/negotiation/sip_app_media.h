@@ -14,6 +14,8 @@ struct sip_app_channels {
     bool wants_proposal = false;              // in place of the peer's answer
     bool has_chosen = false;                  // so it needs no answer
     bool no_address = false;                  // which is why this side only sends
+    bool none_now = false;                    // the party there has taken its media down
+    bool pauses = false;                      // and hasn't answered the offer that followed
     bool moved = false;                       // the next ones are news, whatever they say
 };
 
@@ -25,6 +27,8 @@ public:
     bool is_local() const { return media_end_here(last_.type); }
     const channels_descriptor& last_offer() const { return last_.offer; }
     bool had_sdp() const { return last_.had_sdp; }
+    bool pauses() const { return last_.pauses; } // so it answers no offer before it goes on
+    void note_silence() { last_.pauses = last_.none_now; }
 
     void begin_exchange() { last_.wants_proposal = last_.has_chosen = false; }
 

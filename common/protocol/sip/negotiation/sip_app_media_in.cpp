@@ -79,6 +79,8 @@ channels_intake::result channels_intake::take() {
                call_.call_number, record_.coders.size(), channel_command_name(command_),
                !sdp_.empty(), static_cast<unsigned>(record_.type),
                static_cast<unsigned>(media_.state()));
+    if (!record_.coders.empty())
+        last_.none_now = last_.pauses = false;
     for (const auto step : {&channels_intake::meet_open_transaction, &channels_intake::meet_close,
                             &channels_intake::meet_unasked_select})
         if (const outcome early = (this->*step)())
@@ -181,6 +183,7 @@ channels_intake::outcome channels_intake::meet_unasked_select() {
         return result::nothing;
     if (last_.type == channels_type::relay && coders_match(first, channel_.coders.audio().coder))
         return result::nothing;
+    last_.none_now = !first && record_.type == channels_type::remote;
     record_.coders.clear();
     command_ = request;
     return {};

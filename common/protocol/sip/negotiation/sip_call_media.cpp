@@ -121,6 +121,7 @@ void sip_call_media::speak_for_app() {
     if (!net().empty())
         echo.add_coder(net().record.coders.front());
     said_.app.set_answer(echo);
+    call_.app_media.note_silence();
     said_.app.next_version();
     change_state(sip_media_state::answer_received);
 }

@@ -20,6 +20,7 @@ struct sip_descriptions {
     channels_descriptor net{sip_side::network};
     channels_descriptor net_before{sip_side::network}; // its last offer
     channels_descriptor app{sip_side::app};
+    text nameless_streams;        // the peer's offer, if it had some that ours would lack
     bool message_session = false; // instant messages in place of media
 
     void clear() {

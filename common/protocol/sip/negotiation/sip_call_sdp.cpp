@@ -12,6 +12,14 @@ namespace tarv_os {
 
 using sdp::direction;
 
+// What has no name here, such as text or video in VP8, has no coder to be written.
+static bool is_named_stream(const channels& record, size_t number) {
+    return std::ranges::any_of(record.coders, [&](const coder_entry& entry) {
+        return entry.number == number && entry.coder != coder::unknown_audio &&
+               entry.coder != coder::unknown_video;
+    });
+}
+
 namespace {
 
 // One description from the network on its way into the exchange of a call.
@@ -130,7 +138,7 @@ std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
     }
     if (modifies() && unchanged_)
         return result::no_change;
-    if (modifies() && direction_ == direction::inactive) {
+    if (modifies() && (direction_ == direction::inactive || call_.app_media.pauses())) {
         answer_inactive();
         return result::no_change;
     }
@@ -160,7 +168,7 @@ void sdp_intake::answer_inactive() {
     if (!srtp)
         app_.record.key.suite = srtp_suite::none;
     app_.next_version();
-    call_.hold.peer_offers(direction::inactive);
+    call_.hold.peer_offers(direction_);
 }
 
 void sdp_intake::follow_direction() {
@@ -196,6 +204,10 @@ void sdp_intake::store_offer() {
     net_.set_offer(record_, text_, session_->mixed_profiles);
     net_.srtp_streams = session_->srtp_streams;
     net_.modifying = false;
+    said_.nameless_streams = {};
+    for (size_t number = 1; number <= session_->sections.size(); ++number)
+        if (!is_named_stream(record_, number))
+            said_.nameless_streams = text(text_);
     store_session();
 }
 
@@ -339,6 +351,8 @@ sdp::options sip_call_sdp::options() const {
     if (call_.media.is(sip_media_state::offer_received, sip_side::app) &&
         (open.modifying() || open.update()))
         how.direction = direction::sendrecv; // the peer has asked for all that this side can do
+    if (answer && call_.media.is_idle() && call_.app_media.pauses()) // to what it wasn't asked
+        how.direction = direction::inactive;
 
     if (!answer && call_.channel()) {
         const uint8_t keying = call_.channel()->preferences.general().keying;
@@ -386,36 +400,42 @@ static std::string sdp_in_transit(std::string_view description, const sdp::optio
     return whole + turn;
 }
 
-// An answer has a media line for each of the offer's, in their order (RFC 3264, section 6). What
-// has no name here, such as text or video in VP8, is refused by its own line.
-static std::string with_refused_streams(const std::string& answer, std::string_view offer) {
+// An answer has a media line for each of the offer's, in their order, and a later offer one for
+// each that the session has (RFC 3264, sections 6 and 8). Those that ours lacks are refused by the
+// peer's own line. The record is what it has offered; none for an offer of ours.
+static std::string with_refused_streams(const std::string& ours, std::string_view peers,
+                                        const channels* offered) {
     constexpr std::string_view media = "m=";
-    std::vector<std::string_view> offered;
-    while (const auto line = sip_next_line(offer))
+    std::vector<std::string_view> lines;
+    while (const auto line = sip_next_line(peers))
         if (line->starts_with(media))
-            offered.push_back(*line);
-    std::vector<std::string> sections(1); // the first is that of the session
-    for (std::string_view rest = answer; const auto line = sip_next_line(rest);) {
+            lines.push_back(*line);
+    std::string whole;
+    std::vector<std::string> sections;
+    for (std::string_view rest = ours; const auto line = sip_next_line(rest);) {
         if (line->starts_with(media))
             sections.emplace_back();
-        sections.back().append(*line).append("\r\n");
+        (sections.empty() ? whole : sections.back()).append(*line).append("\r\n");
     }
-    if (sections.size() > offered.size())
-        return answer;
+    if (offered && sections.size() >= lines.size())
+        return ours;
 
-    size_t answered = 1, refused = offered.size() + 1 - sections.size();
-    for (std::string_view line : offered) {
-        const std::string_view kind = str::take_word(line), port = str::take_word(line);
-        const bool fits =
-            answered < sections.size() && port != "0" && sections[answered].starts_with(kind);
-        if (fits || !refused) {
-            sections.front() += sections[answered++];
+    for (size_t i = 0; i < lines.size(); ++i) {
+        std::string_view rest = lines[i];
+        const std::string_view kind = str::take_word(rest);
+        str::take_word(rest); // the port
+        const auto own = std::ranges::find_if(
+            sections, [&](const std::string& section) { return section.starts_with(kind); });
+        if (own == sections.end() || (offered && !is_named_stream(*offered, i + 1))) {
+            whole += lib_string("%s 0 %s\r\n", kind, rest);
         } else {
-            sections.front() += lib_string("%s 0 %s\r\n", kind, line);
-            --refused;
+            whole += *own;
+            sections.erase(own);
         }
     }
-    return sections.front();
+    for (const std::string& section : sections)
+        whole += section;
+    return whole;
 }
 
 text sip_call_sdp::write() const {
@@ -431,8 +451,9 @@ text sip_call_sdp::write() const {
     if (!said_.app.sdp.empty() && has_only_nameless_sound(said_.app.record))
         return text(sdp_in_transit(said_.app.sdp, how));
     const std::string description = sdp::encode(said_.app.record, how);
-    return text(said_.app.answers() ? with_refused_streams(description, said_.net.sdp.view())
-                                    : description);
+    return text(said_.app.answers()
+                    ? with_refused_streams(description, said_.net.sdp.view(), &said_.net.record)
+                    : with_refused_streams(description, said_.nameless_streams.view(), nullptr));
 }
 
 void sip_call_sdp::begin_message_session(const sip_socket_addr& local) {

@@ -196,6 +196,9 @@ void sip_host_cache::add(str::view name, const ip_addr& addr, uint16_t port, uin
 }
 
 void sip_host_cache::add_srv(str::view name, str::view target, uint16_t port) {
+    std::erase_if(entries_, [&](const entry& known) {
+        return !known.target.empty() && str::equal_nocase(known.name, name);
+    });
     put({.name = std::string(name), .target = std::string(target), .port = port});
 }
 

@@ -219,6 +219,37 @@ TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
         }
 }
 
+// While it holds the call it answers nothing.
+TEST(h323_media, a_sip_phone_moves_while_an_h323_phone_holds) {
+    for (const uint32_t options : kinds_of_call) {
+        if (options == efc_call)
+            continue; // such phones hold in another way
+        SCOPED_TRACE(options);
+        sip_meets_h323 box(options);
+        box.connect(true);
+        const auto pass_time = [&](unsigned port) {
+            for (int second = 0; second < 3; ++second) {
+                box.settle(port);
+                run_for(ticks_per_second);
+            }
+        };
+        box.phone->channel.tell(channel_event_media_reject{});
+        box.phone->channel.tell(channel_event_pause{});
+        pass_time(6000);
+
+        box.sip.request("INVITE", {.body = sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 5)});
+        box.sip.sent();
+        EXPECT_EQ(box.sip.messages.back().kind(), "200");
+        EXPECT_TRUE(box.sip.messages.back().body().ends_with("a=inactive\r\n"));
+        box.sip.request("ACK");
+
+        box.phone->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
+        pass_time(6100);
+        box.expect_media(6100);
+        hang_up(box.rig, *box.h323_leg, *box.phone);
+    }
+}
+
 // It can't be told, and goes on as it was. So does the call.
 TEST(h323_media, a_phone_without_h245_stays_where_it_is) {
     sip_meets_h323 box(call_option::faststart | call_option::h245_after_conn);

@@ -47,6 +47,15 @@ TEST(sip_media, sdp_becomes_channels_and_their_answer_sdp) {
          "m=text 7 RTP/AVP 98;m=audio 6000 RTP/AVP 8;m=video 6002 RTP/AVP 99;a=rtpmap:99 VP8/90000",
          "G711A UNKNOWN-VIDEO", "G711A",
          "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13;a=sendrecv;m=video 0 RTP/AVP 99"},
+        {"",
+         "m=video 0 RTP/AVP 99;a=rtpmap:99 H264/90000;m=audio 6000 RTP/AVP 8;m=text 7 RTP/AVP 98",
+         "H264 G711A", "G711A",
+         "m=video 0 RTP/AVP 99;m=audio 4000 RTP/AVP 8 13;a=sendrecv;m=text 0 RTP/AVP 98"},
+        {"",
+         "m=video 6002 RTP/AVP 98;a=rtpmap:98 VP8/90000;m=video 6004 RTP/AVP 99;"
+         "a=rtpmap:99 H264/90000;m=audio 6000 RTP/AVP 8",
+         "UNKNOWN-VIDEO H264 G711A", "G711A H264",
+         "m=video 0 RTP/AVP 98;m=video 4000 RTP/AVP 102;m=audio 4000 RTP/AVP 8 13;a=sendrecv"},
         {"", "m=image 6002 udptl t38;m=audio 6000 RTP/AVP 8", "T38UDP G711A", "T38UDP G711A",
          "m=image 4000 udptl t38;m=audio 0 RTP/AVP 8 13"},
     };
@@ -105,6 +114,22 @@ TEST(sip_media, a_protected_call_is_held_by_a_plain_offer) {
     rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8;a=inactive", 2));
     EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
+}
+
+TEST(sip_media, refused_streams_keep_their_line_in_later_offers) {
+    sip_gateway_rig rig;
+    rig.request("INVITE", offering("m=text 7 RTP/AVP 98;m=audio 6000 RTP/AVP 8"));
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{.media = media_of("G711A", select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    app.tell_facility(fty_event_remote_hold{});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13");
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    app.tell_facility(fty_event_remote_retrieve{});
+    app.tell(sig_event_channels{.media = media_of("G711A H264", proposal)});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()),
+              "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13;m=video 4000 RTP/AVP 102");
 }
 
 TEST(sip_media, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {

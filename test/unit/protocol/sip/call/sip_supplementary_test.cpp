@@ -200,6 +200,15 @@ TEST(sip_transfer, one_whose_outcome_is_never_told_has_failed) {
     }
 }
 
+TEST(sip_transfer, a_notify_that_overtakes_the_202_lets_it_ring_as_long) {
+    talking_rig rig;
+    rig.app.tell_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
+    rig.request("NOTIFY", typed("message/sipfrag", "SIP/2.0 100 Trying", "Event: refer\r\n"));
+    rig.respond("REFER", 202);
+    rig.pass(60 * ticks_per_second);
+    EXPECT_EQ(rig.app.heard(), "");
+}
+
 // ---- Facilities of the call layer
 
 TEST(sip_facility, each_has_its_request) {

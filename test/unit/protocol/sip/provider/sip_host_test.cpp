@@ -84,6 +84,7 @@ TEST_F(sip_hosts, srv_targets_bring_their_addresses_into_the_cache) {
 }
 
 TEST_F(sip_hosts, the_cache_keeps_the_last_forty_different_entries) {
+    cache.add_srv("example.com", "former.example.com", 5061);
     cache.add_srv("example.com", "proxy.example.com", 5061);
     cache.add("example.com", server(1), 5060);
     cache.add("EXAMPLE.com", server(1), 5060);
