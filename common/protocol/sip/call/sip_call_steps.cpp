@@ -72,15 +72,20 @@ void sip_do_without_answer(sip_call& call) {
     call.app_media.give_channels();
 }
 
+void sip_end_exchange(sip_call& call) {
+    if (!call.client() || call.invites.any_open())
+        return;
+    if (call.media.awaits_app())
+        call.late_answer.await(sip_late_answer::due::final);
+    else if (call.media.is(sip_media_state::offer_received, sip_side::app) ||
+             call.media.is(sip_media_state::await_offer, sip_side::network))
+        sip_send_media(call); // an offer, or the wish for one, that the INVITE didn't serve
+}
+
 void sip_resume_after_invite(sip_call& call, const char* handler) {
     if (!call.client())
         return;
-    if (!call.invites.any_open()) {
-        if (call.media.awaits_app()) // nobody else does, but an exchange has to end
-            call.late_answer.await(sip_late_answer::due::final);
-        else if (call.media.is(sip_media_state::offer_received, sip_side::app))
-            sip_send_media(call); // it came while the INVITE was open
-    }
+    sip_end_exchange(call);
     call.postponed_channels.resume(handler);
     call.resume_postponed_facilities();
 }

@@ -18,6 +18,9 @@ bool sip_awaits_ack(const sip_tac_invite& invite);
 // The call's INVITE has come to its end: what waited for that goes on. The name is for the trace.
 void sip_resume_after_invite(sip_call& call, const char* handler);
 
+// The same for media that are still being agreed on: nobody else would go on with them.
+void sip_end_exchange(sip_call& call);
+
 // The peer's answer was due, and can't come any more: the media stay as they were.
 void sip_do_without_answer(sip_call& call);
 

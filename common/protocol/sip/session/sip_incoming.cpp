@@ -32,6 +32,7 @@ void end_invite(sip_call& call, const sip_tas_invite& acknowledged) {
 }
 
 void resume_after_ack(sip_client& client, sip_call& call) {
+    sip_end_exchange(call);
     if (call.postponed_channels.empty())
         return call.resume_postponed_facilities();
     if (call.call_user() && call.call_user()->release_postponed()) {

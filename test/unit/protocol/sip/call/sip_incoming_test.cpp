@@ -507,6 +507,15 @@ TEST(sip_incoming, after_a_race_for_an_offer_the_first_to_try_again_gets_one) {
     EXPECT_EQ(rig.sent(), "INVITE ACK 200");
 }
 
+TEST(sip_incoming, when_both_ask_for_an_offer_the_peer_is_asked_again) {
+    incoming_rig rig;
+    rig.request("INVITE");
+    rig.accept().tell(sig_event_conn{.media = media_of("", channels_command::request)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    EXPECT_TRUE(rig.sent().ends_with("200 INVITE"));
+}
+
 // It is repeated after a 491.
 TEST(sip_incoming, a_lost_ack_stops_only_the_first_try_of_the_next_reinvite) {
     for (const bool ack_brings_answer : {false, true}) {
