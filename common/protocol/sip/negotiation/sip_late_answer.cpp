@@ -37,6 +37,8 @@ void sip_late_answer::give_now() {
 void sip_late_answer::on_timer() {
     constexpr unsigned server_timeout = 504;
     constexpr uint32_t error_media_negotiation = 0x70007;
+    if (call_.requests.has(sip_purpose::bye))
+        return; // the call has ended
     sip_client* client = call_.client();
     debug::printf("SIP-Call(%s.%u) Timeout during media negotiation for call 0x%X ...",
                   call_.name(), call_.level(), call_.call_number);

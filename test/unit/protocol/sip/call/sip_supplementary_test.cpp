@@ -279,6 +279,16 @@ TEST(sip_facility, a_hold_ends_though_the_call_layer_makes_no_new_offer) {
     EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n")) << offer;
 }
 
+TEST(sip_facility, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
+    talking_rig rig;
+    rig.app.tell_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.app.tell_facility(fty_event_remote_retrieve{});
+    rig.app.tell(sig_event_rel{});
+    rig.pass(7 * ticks_per_second); // his phone is gone
+    EXPECT_FALSE(str::contains(rig.sent(), "BYE INVITE"));
+}
+
 TEST(sip_facility, the_peer_holds_and_a_transfer_retrieves) {
     talking_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
