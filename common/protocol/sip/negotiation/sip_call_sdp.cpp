@@ -351,7 +351,7 @@ sdp::options sip_call_sdp::options() const {
     if (call_.media.is(sip_media_state::offer_received, sip_side::app) &&
         (open.modifying() || open.update()))
         how.direction = direction::sendrecv; // the peer has asked for all that this side can do
-    if (answer && call_.media.is_idle() && call_.app_media.pauses()) // to what it wasn't asked
+    if (call_.media.is_idle() && call_.app_media.pauses()) // for what it isn't asked
         how.direction = direction::inactive;
 
     if (!answer && call_.channel()) {

@@ -81,6 +81,10 @@ session_modification::result session_modification::take_offer() {
 }
 
 session_modification::result session_modification::take_request_for_offer() {
+    if (call_.media.is_idle() && call_.app_media.pauses()) {
+        call_.media.offer_mode();
+        return result::no_change;
+    }
     if (call_.media.is_idle()) {
         call_.media.await_app_offer();
         return result::handled;

@@ -237,11 +237,14 @@ TEST(h323_media, a_sip_phone_moves_while_an_h323_phone_holds) {
         box.phone->channel.tell(channel_event_pause{});
         pass_time(6000);
 
-        box.sip.request("INVITE", {.body = sdp_at("10.0.0.9", "m=audio 6100 RTP/AVP 8", 5)});
-        box.sip.sent();
-        EXPECT_EQ(box.sip.messages.back().kind(), "200");
-        EXPECT_TRUE(box.sip.messages.back().body().ends_with("a=inactive\r\n"));
-        box.sip.request("ACK");
+        for (const char* offer : {"", "m=audio 6100 RTP/AVP 8"}) {
+            const std::string sdp = *offer ? sdp_at("10.0.0.9", offer, 5) : "";
+            box.sip.request("INVITE", {.body = sdp});
+            box.sip.sent();
+            EXPECT_EQ(box.sip.messages.back().kind(), "200");
+            EXPECT_TRUE(box.sip.messages.back().body().ends_with("a=inactive\r\n"));
+            box.sip.request("ACK", {.body = *offer ? "" : sdp_of_peer(4, "a=inactive\r\n")});
+        }
 
         box.phone->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
         pass_time(6100);
