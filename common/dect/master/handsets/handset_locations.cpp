@@ -254,17 +254,15 @@ void handset_locations::move_calls(dectmaster_ep& endpoint, context_t radio) {
             master_.calls.offer(offer.call(), radio, leg_offer::leg_kind::paged);
 }
 
-// It may have lost its network or its power, which the master notices much later. The handset is
-// where it has turned up.
+// It may have lost its network or its power, which the master notices much later. So the handset is
+// also looked for where it has turned up.
 void handset_locations::old_radio_silent(const std::string& ipei) {
-    dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
-    if (!endpoint)
-        return void(pending_.erase(ipei));
-    const context_t there = pending_.find(ipei)->second->radio;
-    for (const context_t each : std::vector(radios_of(ipei)))
-        if (each != there)
-            remove(ipei, each);
-    old_radio_confirmed(*endpoint);
+    const context_t there = pending_.extract(ipei).mapped()->radio;
+    const std::vector<context_t>& known = radios_of(ipei);
+    if (!known.empty() && std::ranges::find(known, there) == known.end())
+        add(ipei, there);
+    if (dectmaster_ep* endpoint = master_.endpoints.find(ipei))
+        unregister_unless_forwarded(*endpoint);
 }
 
 void handset_locations::new_radio_gone(const std::string& ipei) {

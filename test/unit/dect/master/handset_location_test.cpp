@@ -158,7 +158,7 @@ TEST(handset_locations, an_old_radio_may_stay_silent) {
     rig.attic.say(located(location_step::update));
     run_for(501);
     EXPECT_TRUE(mem_client_count_is("dectmaster_location_upd", 0));
-    EXPECT_EQ(rig.places(), "attic ");
+    EXPECT_EQ(rig.places(), "hall attic ");
 }
 
 TEST(handset_locations, a_radio_that_gives_a_handset_up_ends_its_registration_or_its_move) {
