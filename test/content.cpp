@@ -26,7 +26,7 @@ std::string test_read_hex(std::string_view digits) {
         const char* behind = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;
         if (behind == at + 2)
             bytes += static_cast<char>(byte);
-        else if (!slip && !isspace(static_cast<unsigned char>(*at)))
+        else if (!slip && isalnum(static_cast<unsigned char>(*at))) // else it separates
             slip = at;
         at = std::max(behind, at + 1);
     }

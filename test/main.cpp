@@ -1,3 +1,4 @@
+#include "common/lib/str.h"
 #include "test/test_engine.h"
 
 #include <algorithm>
@@ -17,18 +18,24 @@ static bool debugger_attached() {
     return status >> tracer && tracer != 0;
 }
 
-// A run would empty what it is to play, or a script that stands behind -out by mistake.
-static bool is_script(const char* report, const std::vector<const char*>& scripts) {
+// Unlike a report, which names its style sheet in front of the steps.
+static bool is_script(const char* file) {
+    std::ifstream text(file);
+    for (std::string line; std::getline(text, line);)
+        if (str::contains(line, "href=\"test.xsl\""))
+            return false;
+        else if (str::contains(line, "<steps>"))
+            return true;
+    return false;
+}
+
+// The report would empty a script that is to be played, or that stands behind -out by mistake.
+static bool takes_place_of_script(const char* report, const std::vector<const char*>& scripts) {
     std::error_code none;
-    if (!std::filesystem::is_regular_file(report, none))
-        return false;
-    std::ifstream file(report);
-    const std::string text(std::istreambuf_iterator<char>(file), {});
-    const bool is_report = text.find("href=\"test.xsl\"") != text.npos;
-    return (!is_report && text.find("<steps>") != text.npos) ||
-           std::ranges::any_of(scripts, [&](const char* script) {
-               return std::filesystem::equivalent(script, report, none);
-           });
+    return std::filesystem::is_regular_file(report, none) &&
+           (is_script(report) || std::ranges::any_of(scripts, [&](const char* script) {
+                return std::filesystem::equivalent(script_path(script), report, none);
+            }));
 }
 
 int main(int argc, char** argv) {
@@ -45,18 +52,17 @@ int main(int argc, char** argv) {
 
     std::vector<const char*> scripts;
     auto script = std::ranges::find(arguments, "-in");
-    if (script == arguments.end())
+    while (script != arguments.end() && ++script != arguments.end() && !script->starts_with('-'))
+        scripts.push_back(script->data());
+    if (scripts.empty())
         fputs("Nothing to run. Scripts stand behind -in:\n"
               "    module_test [-out REPORT] [-debug] -in SCRIPT ...\n",
               stderr);
-    else
-        while (++script != arguments.end() && !script->starts_with('-'))
-            scripts.push_back(script->data());
-    for (; script != arguments.end(); ++script)
-        if (!script->starts_with('-') && script[-1] != "-out")
-            fprintf(stderr, "Only the scripts behind the first -in are run: not %s\n",
-                    script->data());
-    if (is_script(report, scripts)) {
+    for (int i = 1; i < argc && !scripts.empty(); ++i)
+        if (!arguments[i].starts_with('-') && arguments[i - 1] != "-out" &&
+            std::ranges::find(scripts, argv[i]) == scripts.end())
+            fprintf(stderr, "Only the scripts behind the first -in are run: not %s\n", argv[i]);
+    if (takes_place_of_script(report, scripts)) {
         puts("Error: file open failed");
         fprintf(stderr, "%s: the report would take the place of this script\n", report);
         return 1;

@@ -206,9 +206,19 @@ void script_file::read() {
     }
 }
 
-// The author is shown the line where the reader stopped.
+// The author is shown the last step that was found, and the line where the reader stopped.
 void script_file::broken(xml_io::result result) {
-    position_ = position_of(text_->document.end_position());
+    const xml_io& document = text_->document;
+    const script_place end{name_, position_of(document.end_position())};
+    const auto steps = document.get_tag(document.get_tag(xml_io::none, "test"), "steps");
+    for (auto step = steps == xml_io::none ? steps : document.get_tag(steps); step != xml_io::none;
+         step = document.get_next_tag(steps, nullptr, step))
+        position_ = position_of(document.text(step));
+    if (!end.position)
+        remark("the file is empty, or not in UTF-8");
+    else if (position_ && place().name() != end.name())
+        remark("the mistake is in this step or behind it");
+    position_ = end.position;
     debug::printf("XML error %u", result);
     fail("XML read error");
 }

@@ -62,6 +62,18 @@ static const char* address_in(const script_element& parent) {
     return nullptr;
 }
 
+// Any end tag closes an element: where one is missing, the next steps lie in this one.
+static bool holds_step(const xml_io& all, xml_io::index element) {
+    for (auto at = all.get_tag(element); at != xml_io::none;
+         at = all.get_next_tag(element, nullptr, at)) {
+        const std::string_view name = all.text(at);
+        const bool is_step = (name == "exe" || name == "chk") && all.get_attrib(at, "obj");
+        if (is_step || holds_step(all, at))
+            return true;
+    }
+    return false;
+}
+
 static std::string why_unclosed(const script_element& step) {
     if (const char* address = address_in(step))
         return lib_string("<%s> is read as an element; in a text write &lt; for <", address);
@@ -84,8 +96,7 @@ script_element test_engine::advance() {
         }
         step_ = files_.back().next_step();
         if (step_) {
-            // Any end tag closes an element: where one is missing, the next steps lie in this one.
-            if (step_.child("exe") || step_.child("chk")) {
+            if (holds_step(step_.document(), step_.index())) {
                 remark(why_unclosed(step_));
                 fail("XML read error");
             }

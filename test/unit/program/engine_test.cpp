@@ -3,6 +3,7 @@
 #include "test/unit/script_run.h"
 
 #include <filesystem>
+#include <map>
 
 using namespace tarv_os;
 using testing::ExitedWithCode;
@@ -128,6 +129,7 @@ TEST_F(engine, ends_the_run_with_the_error_of_the_script) {
         {script_of("<inc file='" + folder + "script.xml'/>"), "file open failed"},
         {script_of(say("1") + "<exe obj=></exe>"), "XML read error"},
         {script_of("<exe obj='A'><say what='1'></exe>" + say("2")), "XML read error"},
+        {script_of("<exe obj='A'><ev><say what='1'/><ev></exe>" + say("2")), "XML read error"},
         // Only the closing tags behind the last step may be missing.
         {"<test><steps>" + say("1"), nullptr},
         {"<test><steps>" + say("1") + "\n</ste", nullptr},
@@ -164,6 +166,16 @@ TEST_F(engine, names_the_line_where_the_run_ended) {
             const std::string place = lib_string("script.xml:%i: %s", lines + 2, c.shown);
             EXPECT_NE(report().find(place), std::string::npos) << place;
         }
+}
+
+TEST_F(engine, leads_to_mistakes_that_show_later) {
+    for (const auto& [script, shown] : std::map<std::string, const char*>{
+             {"<test><steps>\n" + say("1") + "\n<!--\n\n" + say("2"), "script.xml:2: the mistake"},
+             {"", "the file is empty"},
+             {"\xff\xfe<", "not in UTF-8"}}) {
+        error_of(script);
+        EXPECT_NE(report().find(shown), std::string::npos) << shown;
+    }
 }
 
 // The code under test asks for steps while A does its own, which the engine has long left behind.
