@@ -104,6 +104,28 @@ TEST(reference, follows_a_call_through_functions_that_exist) {
     EXPECT_GT(functions, 20);
 }
 
+// Where the guides send an engineer, and the events and classes that the map of the code names.
+TEST(reference, names_files_and_types_that_exist) {
+    for (const char* document : {"README.md", "CONTRIBUTING.md", "docs/code.md"})
+        for (const std::string& name : names_in(read_document(document)))
+            if (std::regex_match(name, std::regex("(common|test|tools|docs)/[^ *]+")) &&
+                !std::filesystem::exists(project_root() / name))
+                ADD_FAILURE() << document << ": no " << name;
+
+    std::string headers;
+    for (const auto& file :
+         std::filesystem::recursive_directory_iterator(project_root() / "common"))
+        if (file.path().extension() == ".h")
+            headers += content_of_file(file.path());
+    int types = 0;
+    for (const auto& row : rows_of(read_document("docs/code.md")))
+        for (const std::string& type : names_in(row[2]))
+            if (++types; headers.find("class " + type + ' ') == headers.npos &&
+                         headers.find("struct " + type + ' ') == headers.npos)
+                ADD_FAILURE() << "no type " << type;
+    EXPECT_GT(types, 10);
+}
+
 TEST(reference, has_a_start_and_a_script_to_begin_from_on_each_page) {
     const std::string link = "](../../test/scripts/";
     for (const std::string& name : page_names()) {
