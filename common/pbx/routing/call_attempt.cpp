@@ -61,6 +61,7 @@ route_result call_attempt::instead(Way place, const cause_ie& cause_for_former) 
     const std::vector<pbx_connector_api*> before = caller().links().dependents();
     const pbx_connector_api* const peer = caller().links().peer();
     const user_ref called = std::exchange(called_, {});
+    const user_ref picked_from = std::exchange(picked_from_, {});
     auto forks = std::exchange(delayed_forks_, {});
     const bool met_busy = std::exchange(met_busy_, false);
 
@@ -75,6 +76,7 @@ route_result call_attempt::instead(Way place, const cause_ie& cause_for_former) 
         result = route_result::refused(cause_normal_unspecified);
     if (!result) {
         called_ = called;
+        picked_from_ = picked_from;
         delayed_forks_ = std::move(forks);
         met_busy_ = met_busy;
         return result;
@@ -118,13 +120,13 @@ route_result call_attempt::call(pbx_user& object) {
 }
 
 route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
-    const user_ref former = called_;
+    const user_ref former = called_ ? called_ : picked_from_; // not who has picked it up since
     call_offer offer = with(std::move(more_facilities));
     offer.set_called(party_of(user.address()));
     route_result result =
         instead([&] { return reach(user, std::move(offer), branch::phones_only); },
                 cause_ie::of(cause_answered_elsewhere)); // or phones list it as missed
-    if (result && former) // who picks it up from him who has picked it up changes nothing
+    if (result)
         picked_from_ = former;
     return result;
 }

@@ -93,12 +93,15 @@ TEST(pbx_pickup, caller_whom_the_picking_phone_does_not_answer_follows_the_rule_
     const pbx_phone voicemail = rig.add_phone("voicemail", "80");
     rig.put_user("bob", "20", {"<grp name='sales'/>", "<cd type='cfnr'><ep e164='80'/></cd>"});
     rig.put_user("carol", "30", {"<grp name='sales' mode='active'/>"});
-    rig.ring(rig.anna, "20", rig.bob);
+    const auto [anna, bob] = rig.ring(rig.anna, "20", rig.bob);
     EXPECT_TRUE(picks_up(rig.user("carol"), {}));
     const fake_call_ptr carol = rig.carol.call();
     carol->alert();
     rig.wait(60);
-    EXPECT_TRUE(carol->is_over() && voicemail.call());
+    const fake_call_ptr diverted = voicemail.call();
+    ASSERT_TRUE(carol->is_over() && diverted);
+    diverted->hang_up(cause_user_busy);
+    EXPECT_EQ(anna->cause(), cause_user_busy); // and doesn't ring at bob again
 }
 
 TEST(pbx_park, call_waits_with_music_at_its_position_until_it_is_taken) {
