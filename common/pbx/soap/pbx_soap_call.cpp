@@ -30,10 +30,12 @@ private:
 
 pbx_soap_call* pbx_soap_call::find(soap_request& request, const char* element) {
     auto* call = request.session.appl().find_handle<pbx_soap_call>(request.get_int(element));
-    return call && request.session.attach(call->owner_.session()) &&
-                   may_steer(request.session, call->owner_.user())
-               ? call
-               : nullptr;
+    return call && request.session.attach(call->owner_.session()) ? call : nullptr;
+}
+
+pbx_soap_call* pbx_soap_call::find_steered(soap_request& request, const char* element) {
+    pbx_soap_call* call = find(request, element);
+    return call && may_steer(request.session, call->owner_.user()) ? call : nullptr;
 }
 
 pbx_soap_call::pbx_soap_call(pbx_soap_user& owner) : soap_handle(owner.appl()), owner_(owner) {}

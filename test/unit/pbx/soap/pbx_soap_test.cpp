@@ -146,6 +146,36 @@ TEST_F(pbx_soap, phones_obey_a_persons_account_where_she_may_pick_up_their_calls
     }
 }
 
+// As her phone does.
+TEST_F(pbx_soap, a_persons_account_picks_up_calls_that_she_is_shown) {
+    pbx().secrets().create("master");
+    put_user("bob", "20", {"<allow name='anna' dialog='true' ids='true'/>"});
+    user("anna").rewrite(
+        [&](user_record& record) { record.password = pbx().secrets().encipher("secret"); });
+    soap_client client(pbx().own_serial(), {.user = "anna", .password = "secret"});
+    const auto first = [&](const char* method, const std::string& parameters, const char* element) {
+        const std::string given = texts_of(client.call(method, parameters), element);
+        return given.substr(0, given.find(' '));
+    };
+    const std::string its =
+        tag("session", first("Initialize", "<user>anna</user><vx1100/>", "return"));
+    const auto watched = [&](const char* name) {
+        return tag("user", first("UserInitialize", its + tag("user", name), "return"));
+    };
+    const std::string herself = watched("anna");
+    const pbx_phone dave = add_phone("dave", "40");
+    for (const auto& [name, number, phone, may] :
+         {std::tuple("carol", "30", carol, false), std::tuple("bob", "20", bob, true)}) {
+        watched(name);
+        const conversation talk = ring(dave, number, phone);
+        const std::string call = tag("call", first("Poll", its, "call"));
+        EXPECT_EQ(first("UserPickup", herself + call, "return") != "0", may) << name;
+        EXPECT_EQ(anna.call() != nullptr, may);
+        talk.caller->hang_up();
+        first("Poll", its, "call");
+    }
+}
+
 TEST_F(pbx_soap, a_call_that_the_phone_places_keeps_its_handle) {
     const std::string handle =
         ask("UserCall", of_anna + "<cn>bob</cn><rc>5</rc><srce164>77</srce164>");
