@@ -437,7 +437,6 @@ TEST(pbx_mobility, forks_find_a_renamed_object) {
     EXPECT_TRUE(rig.line.call());
 }
 
-// The office checks that nothing is left.
 TEST(pbx_mobility, end_of_the_object_leaves_on_hold_whom_an_application_has_there) {
     mobile_office rig;
     rig.stack().unregister(rig.bob.reference);
@@ -452,6 +451,7 @@ TEST(pbx_mobility, end_of_the_object_leaves_on_hold_whom_an_application_has_ther
     EXPECT_TRUE(anna->joined_anew_with(*mobile));
 }
 
+// The office checks that nothing is left.
 TEST(pbx_mobility, disorder_leaves_nothing_behind) {
     for (unsigned seed = 0; seed < 150; ++seed) {
         SCOPED_TRACE(seed);
