@@ -44,7 +44,7 @@ private:
     claim claim_to_fax(const media_port& source) const;
     int rank(const media_port& source) const;
     bool comes_home(const media_port& source) const { return rank(source) > rank(heard_->at); }
-    bool may_be_late() const { return late_ && heard_->at == former_.at; }
+    bool may_be_late() const { return late_ && !reached_ && heard_->at == former_.at; }
     void follow(const source_id& source, proof shown);
 
     media_ports ports_;

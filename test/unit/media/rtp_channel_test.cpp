@@ -100,6 +100,7 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
         const char* name;
         std::vector<speaker> speakers;
         bool protects = false;
+        bool goes_on = false; // behind a new offer
     } cases[] = {
         {"a stranger beside him",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
@@ -109,9 +110,15 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
           {anna_addr, 5000, "3", "3", "192.0.2.1:5000"},
           {stranger_addr, 1, "x", "", "192.0.2.1:5000"},
           {stranger_addr, 0, "x", "", "192.0.2.1:5000"}}},
+        {"the same, in a call that has got another coder",
+         {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
+          {stranger_addr, 1, "xxxxx", "", "192.0.2.1:5000"}},
+         false,
+         true},
         {"his sound moves, and comes back",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
           {outside_addr, 1, "234", "34", "192.0.2.1:5000", soon},
+          {stranger_addr, 1, "x", "", "192.0.2.1:5000"},
           {anna_addr, 5000, "56", "56", "192.0.2.1:5000"}}},
         {"a stranger speaks when he is silent",
          {{outside_addr, 1, "12345", "145", "203.0.113.7:1"},
@@ -150,6 +157,15 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
         to_anna.rtp_port = 5000;
         if (one.protects)
             to_anna.own_key = to_anna.peer_key = key_of('k');
+        if (one.goes_on) {
+            media_config former = to_anna;
+            former.media_type = media_type::g711u;
+            rig.bob->bearer().media_config(former);
+            rig.net.deliver(
+                {{anna_addr, 5000}, {bob_addr, rig.bob->own.rtp_port}, packet(rig.rtp(0, "0", 0))});
+            serial_queue_run();
+            EXPECT_EQ(rig.bob->take_sound(), "0");
+        }
         rig.bob->bearer().media_config(to_anna);
         const auto session = srtp_session_create(to_anna.peer_key, to_anna.peer_key);
         int sequence = 0;
