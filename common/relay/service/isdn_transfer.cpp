@@ -248,7 +248,7 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
     if (!released.held) { // the held call is released next
         call.progress.go_on_in(relay_call_state::transfer);
         call.transfer.at = call_transfer::step::awaits_held_call;
-        return await_join(call);
+        return;
     }
     // A phone disconnects before it releases, and the far end hasn't been told of that.
     const bool only_user_left =

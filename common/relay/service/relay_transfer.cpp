@@ -84,6 +84,8 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
              {&going_on.outgoing, &going_on.incoming, &ending.outgoing, &ending.incoming})
             leg->send(sig_event_rel{});
     for (relay_entity* call : {&ending, &going_on}) {
+        if (is_to_be_joined(*call))
+            call->timer.stop();
         end_earlier_transfer(*call);
         call->ids.set_transfer_id(0); // or whoever repeats it would take the call
         call->routing.settle();

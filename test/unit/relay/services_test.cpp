@@ -312,6 +312,27 @@ TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
     EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
 }
 
+TEST(relay_transfer, digits_behind_the_number_wait_for_the_answer_of_who_is_transferred_to) {
+    services_rig rig;
+    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
+    sig_event_setup setup = rig.relay.setup_to("40");
+    setup.cdpn.append(",7");
+    const fake_call_ptr active = rig.port->offer(std::move(setup)), target = rig.port->take_call();
+    target->say(sig_event_alert{});
+    held->say(sig_event_hold{});
+    for (const fake_call_ptr& leg : {held, active})
+        leg->say(sig_event_cei{.reference = 7});
+    for (const fake_call_ptr& leg : {active, held})
+        leg->say(sig_event_rel{.transfer = true});
+    const auto hears_digit = [&target = *target] {
+        run_for(6 * ticks_per_second);
+        return str::contains(target.media().heard(), "PH-DTMF");
+    };
+    EXPECT_FALSE(hears_digit());
+    target->answer();
+    EXPECT_TRUE(hears_digit());
+}
+
 TEST(relay_transfer, phones_at_two_interfaces_may_have_the_same_reference) {
     services_rig rig;
     const auto [held, first] = rig.connect("BRI1", "GW2", "20");
