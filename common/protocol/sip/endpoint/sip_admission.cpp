@@ -130,8 +130,8 @@ static bool is_reached_at(const sip_client& client, const ip_addr& addr) {
 
 // A phone that moves during a call registers anew, and a call may go by way of several proxies.
 bool sip_admission::is_at_peer(const ip_addr& source, const sip_call* call) const {
-    if (is_reached_at(client_, source) || ip_addr_is_any(client_.remote().addr) ||
-        (call && client_.calls.comes_from(*call, source)))
+    if (is_reached_at(client_, source) ||
+        (call ? client_.calls.comes_from(*call, source) : ip_addr_is_any(client_.remote().addr)))
         return true;
     const sip_signaling* sig_app = client_.sig_app;
     if (!client_.registered())

@@ -195,11 +195,12 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
     return false;
 }
 
-// A session without an interval is refreshed only when somebody doubts it.
+// A session that this side needn't refresh goes on as long as the peer knows it.
 bool sip_refresh_refused(sip_call& call, unsigned code) {
+    const sip_session_timer& timer = call.session_timer;
     const bool unknown = code == 481 || code == 408; // RFC 4028, section 10
     const bool collided = code == 491; // the peer's own request refreshes the session too
-    if (!unknown && (collided || !call.session_timer.interval()))
+    if (!unknown && (collided || !timer.interval() || !timer.refreshes_here()))
         return false;
     call.lose_session();
     return true;

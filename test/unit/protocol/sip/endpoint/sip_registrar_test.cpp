@@ -415,6 +415,7 @@ TEST(sip_registrar, calls_obey_the_hosts_that_their_dialog_names) {
         {"Record-Route: <sip:10.0.0.9;lr>\r\n", "<sip:100@10.0.0.66>"},
         {"Via: SIP/2.0/UDP 192.168.0.2;branch=z9hG4bKx;received=10.0.0.66\r\n"},
         {"Record-Route: <sip:10.0.0.9;lr>\r\n", "<sip:100@10.0.0.9>", false},
+        {"", "", false},
     };
     sip_host_cache::instance().add("cluster.example", second_phone, 5060);
     sip_host_cache::instance().add("cluster.example", intruder, 5060);
@@ -458,12 +459,20 @@ TEST(sip_registrar, a_session_may_be_refreshed_from_anywhere) {
 
 // It may have moved, and know no answer to a challenge.
 TEST(sip_registrar, a_phone_whose_bye_proves_nothing_is_asked_whether_it_has_the_call) {
-    for (const unsigned answer : {200, 481, 488}) {
-        SCOPED_TRACE(answer);
+    const struct {
+        unsigned answer;
+        bool ends;
+        std::string headers = {};
+    } cases[] = {{200, false},
+                 {481, true},
+                 {488, false},
+                 {488, false, "Session-Expires: 90;refresher=uac\r\n"}}; // it refreshes, not we
+    for (const auto& [answer, ends, headers] : cases) {
+        SCOPED_TRACE(headers + std::to_string(answer));
         sip_registrar_rig rig;
         rig.admit_with_password(7);
         app_call& call = rig.connect_incoming(
-            rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
+            headers + rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
         for (int second = 0; second < 4; ++second) {
             rig.net.datagram({intruder, 5999}, rig.peer.request("BYE"), {.port = 5060});
             EXPECT_EQ(rig.sent(), "401");
@@ -471,7 +480,7 @@ TEST(sip_registrar, a_phone_whose_bye_proves_nothing_is_asked_whether_it_has_the
         }
         ASSERT_EQ(rig.sent(), "INVITE");
         rig.respond("INVITE", answer, {"", answer == 200 ? sdp_of_peer() : ""});
-        EXPECT_EQ(call.heard(), answer == 481 ? "SIG_DISC" : "");
+        EXPECT_EQ(call.heard(), ends ? "SIG_DISC" : "");
     }
 }
 
