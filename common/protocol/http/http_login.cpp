@@ -184,6 +184,11 @@ std::string http_login::challenge(const http_login_request& request) const {
 
 // ---- Results
 
+// Some modules let everybody in, whatever he says, to ask in his websocket who he is.
+static bool is_nobody(const module_event_login_result& result) {
+    return result.name.view() == "ANONYMOUS";
+}
+
 void http_login::end_request() {
     if (awaited_) {
         debug::printf("ERROR: newstate(%s.%u) Go to idle while await_login_result!",
@@ -204,9 +209,10 @@ bool http_login::take_result(const serial* sender, const module_event_login_resu
         return false;
     }
     awaited_.reset();
-    if (result.ok)
+    const bool proved = result.ok && !is_nobody(result);
+    if (proved)
         user_ = claimed_user_;
-    if (result.ok && from == service && !proof_.empty())
+    if (proved && from == service && !proof_.empty())
         proofs_.note(proof_, client_);
     return true;
 }
@@ -221,7 +227,8 @@ std::optional<http_code> http_login::refusal(const http_login_request& request,
     if (!is_needed(request.flags) || (is_public && request.type == httpfile_type::webdav))
         return {};
     const bool level_fits = result.level != 1 || is_public || request.flags & httpfile_flag::level1;
-    if (result.ok && level_fits)
+    const bool may_enter = !is_nobody(result) || request.type == httpfile_type::websocket;
+    if (result.ok && level_fits && may_enter)
         return {};
     return http_code::unauthorized;
 }

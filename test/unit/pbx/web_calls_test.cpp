@@ -243,4 +243,18 @@ TEST(web_calls, ring_in_a_browser) {
     }
 }
 
+TEST(web_pages, do_not_open_to_who_needs_no_login_for_a_websocket) {
+    web_office rig;
+    memory_host& pc = rig.net.add_host("PC3", ip_addr::v4(192, 0, 2, 66));
+    const httpfile page("page.htm", httpfile_type::static_file, 0, "inside");
+    const auto status = [&](const char* path) {
+        memory_peer stranger(pc);
+        stranger.connect({rig.host.addr(), 80});
+        stranger.write(lib_string("GET %s HTTP/1.1\r\nAuthorization: Basic eDp5\r\n\r\n", path));
+        return stranger.read().substr(9, 3);
+    };
+    EXPECT_EQ(status("/PBX0/page.htm"), "401");
+    EXPECT_EQ(status("/PBX0/pbx_websocket/page.htm"), "401");
+}
+
 } // namespace tarv_os
