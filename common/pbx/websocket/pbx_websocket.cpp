@@ -18,8 +18,14 @@ modular_account pbx_websocket::lookup(const char*, bool, uint8_t) {
     return {.name = "ANONYMOUS", .open = true};
 }
 
+// They would last for ever, and leave no connection to the web server's other clients.
 modular_session* pbx_websocket::login(modular_login& login) {
-    return &owner().add_session(std::make_unique<pbx_websocket_session>(*this, login));
+    constexpr size_t most_strangers = 1000;
+    auto made = std::make_unique<pbx_websocket_session>(*this, login);
+    strangers_.put_tail(*made);
+    if (strangers_.count() > most_strangers)
+        strangers_.first()->close();
+    return &owner().add_session(std::move(made));
 }
 
 std::string websocket_uri(const pbx_address& at, const char* name, bool secure) {

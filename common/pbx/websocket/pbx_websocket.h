@@ -7,11 +7,13 @@
 //   pbx_devices.h                 the sub-object "pbx_devices", for programs that manage phones
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/os/modular.h"
 
 namespace tarv_os {
 
 class pbx_api;
+class pbx_websocket_session;
 struct pbx_address;
 
 class pbx_websocket final : public modular_entity {
@@ -26,6 +28,8 @@ private:
     packet path_cmd(serial&, arguments, const char*) override { return packet("?"); }
     modular_account lookup(const char*, bool, uint8_t) override;
     modular_session* login(modular_login& login) override;
+
+    list<pbx_websocket_session> strangers_; // who haven't logged in yet, the oldest first
 };
 
 // Where the sub-object of that name is reached at another PBX.

@@ -45,9 +45,14 @@ void pbx_websocket_session::remove_all() {
         remove(*subscriptions_.begin()->second);
 }
 
-void pbx_websocket_session::user_ends(pbx_user&) {
+void pbx_websocket_session::close() {
+    list_element::remove();
     send_message({}, true);
     closing_ = true;
+}
+
+void pbx_websocket_session::user_ends(pbx_user&) {
+    close();
     remove_all();
     user_ = nullptr;
 }
@@ -110,6 +115,7 @@ bool pbx_websocket_session::log_in(request asked) {
 void pbx_websocket_session::welcome(pbx_user& user, std::string_view proof) {
     user_ = &user;
     user.add_holder(*this);
+    list_element::remove();
 
     const user_record& record = user.record();
     const pbx_settings& settings = pbx().settings();

@@ -22,7 +22,9 @@ struct websocket_message {
 };
 
 // Nobody's until a login proves his password. When he is removed it closes.
-class pbx_websocket_session final : public ws_connection, private pbx_user_holder {
+class pbx_websocket_session final : public ws_connection,
+                                    public list_element, // of those who haven't logged in
+                                    private pbx_user_holder {
 public:
     MEM_CLASS(pbx_websocket_session, "pbx_websocket_session")
     pbx_websocket_session(pbx_websocket& module, const modular_login& login);
@@ -31,6 +33,7 @@ public:
     pbx_api& pbx() const;
     void send(const websocket_message& message) { send_message(message.document.encode()); }
     void remove(pbx_websocket_sig& line);
+    void close();
 
 private:
     using request = const json_io&; // its top item is an object

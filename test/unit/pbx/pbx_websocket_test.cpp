@@ -68,6 +68,17 @@ TEST_F(pbx_websockets, both_sides_prove_that_they_know_the_password) {
         EXPECT_EQ(client.say(ignored), "");
 }
 
+TEST_F(pbx_websockets, few_strangers_stay) {
+    browser anna(*this), silent(*this);
+    anna.log_in("anna", "anna's");
+    std::list<browser> others;
+    while (others.size() < 1000)
+        others.emplace_back(pbx().own_serial());
+    EXPECT_EQ(silent.heard(), "(closed)");
+    EXPECT_EQ(others.front().heard(), "");
+    EXPECT_EQ(anna.heard(), "");
+}
+
 TEST_F(pbx_websockets, users_of_another_pbx_are_sent_there) {
     put_user("north", "7", {"<pseudo type='loc'/>"});
     put_entry("nina", {{"h323", "nina"}, {"loc", "north"}, {"pbx", with_password("nina's")}});
