@@ -123,7 +123,21 @@ packet pbx_client::connect(const pbx_client_request& request) {
     while (sessions_.contains(id));
     auto& session = *(sessions_[id] = std::make_unique<pbx_client_session>(*this, id, request));
     log(session, "created");
+    latest_.push_back(id);
+    end_surplus();
     return session.ask_for_login();
+}
+
+// Anybody can begin one, and say much in his request.
+void pbx_client::end_surplus() {
+    constexpr size_t most_without_login = 1000;
+    if (latest_.size() <= most_without_login)
+        return;
+    const auto oldest = sessions_.find(latest_.front());
+    latest_.pop_front();
+    if (oldest != sessions_.end() &&
+        oldest->second->current() == pbx_client_session::state::wait_login)
+        end(*oldest->second, "closed (too many without login)");
 }
 
 packet pbx_client::answer(serial& requester, pbx_client_session& session,

@@ -10,6 +10,7 @@
 #include "common/os/serial_ptr.h"
 #include "common/protocol/ldap/ldap_api.h"
 
+#include <deque>
 #include <list>
 #include <map>
 
@@ -68,6 +69,7 @@ private:
     packet info() const;
     packet answer(serial& requester, const pbx_client_request& request);
     packet connect(const pbx_client_request& request);
+    void end_surplus();
     packet answer(serial& requester, pbx_client_session& session,
                   const pbx_client_request& request);
     packet log_in(pbx_client_session& session, const pbx_client_request& request);
@@ -80,6 +82,7 @@ private:
     std::list<std::unique_ptr<serial>> kept_; // in the order in which they came, and end with this
     std::map<const serial*, std::list<std::unique_ptr<serial>>::iterator> places_;
     std::map<uint32_t, std::unique_ptr<pbx_client_session>> sessions_;
+    std::deque<uint32_t> latest_; // of them, whether or not they have logged in
 };
 
 } // namespace tarv_os

@@ -112,6 +112,15 @@ TEST_F(pbx_client_sessions, need_a_realm_a_user_and_his_password) {
     EXPECT_EQ(logged(), "invalid request (no session ID)\n");
 }
 
+TEST_F(pbx_client_sessions, wait_for_few_logins_at_a_time) {
+    pbx_client_app client(*this, "anna"), first(*this), second(*this);
+    for (int i = 0; i < 999; ++i)
+        client.post("connect-request", {{"realm", "pbx.example"}});
+    EXPECT_EQ(first.log_in("anna", "secret-anna"), refused);
+    EXPECT_TRUE(second.log_in("anna", "secret-anna").starts_with("<connect "));
+    EXPECT_EQ(client.ask("call-clear", {{"id", "7"}}), "ok");
+}
+
 TEST_F(pbx_client_sessions, last_while_their_client_asks_for_news) {
     pbx_client_app client(*this, "anna"), silent(*this);
     client.updates();
