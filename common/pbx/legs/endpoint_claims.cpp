@@ -1,5 +1,6 @@
 #include "common/pbx/legs/endpoint_claims.h"
 
+#include "common/lib/str.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
@@ -22,6 +23,20 @@ static void drop_foreign_claims(std::vector<event>& facilities) {
                (&each != first &&
                 each.is<fty_event_presence_subscribe, fty_event_dialog_info_subscribe>());
     });
+}
+
+bool is_signed_by_address(const fty_event_im_message& message, const endpoint_addr& sender) {
+    const std::string_view name = message.sender.view();
+    return !name.empty() &&
+           (!str::utf8_casecmp(name, sender.h323.utf8()) || name == sender.number.digits());
+}
+
+// In a chat. A phone may pass on what others have said there, but it is seen who does so.
+static bool names_another(const fty_event_im_message& said, const pbx_connector_api& phone) {
+    const endpoint_addr& own = phone.user()->address();
+    const std::string_view name = said.sender.view();
+    return !name.empty() && name != phone.user()->display_name() && name != own.cn.view() &&
+           !is_signed_by_address(said, own);
 }
 
 static void name_phone(const pbx_connector_api& phone, std::vector<event>& facilities) {
@@ -50,6 +65,9 @@ static void name_phone(const pbx_connector_api& phone, std::vector<event>& facil
         } else if (auto* message = each.as<fty_event_tarvelonics_message>();
                    message && !phone.marks().from_elsewhere) {
             message->from = party_of(own);
+        } else if (auto* said = each.as<fty_event_im_message>();
+                   said && !phone.marks().from_elsewhere && names_another(*said, phone)) {
+            said->sender = lib_string("%s (%s)", display, said->sender);
         }
     }
 }

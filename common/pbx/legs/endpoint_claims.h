@@ -9,6 +9,8 @@ namespace tarv_os {
 
 class pbx_connector_api;
 class pbx_user;
+struct endpoint_addr;
+struct fty_event_im_message;
 
 // Another PBX is believed in everything, and believes this one. Nobody else says who watches, hides
 // a subscription behind other facilities, or tells the phone at the other end what to do: that is
@@ -16,6 +18,9 @@ class pbx_user;
 // says, and so is whoever has diverted or transferred a call that it places.
 void correct_claims(const pbx_connector_api& from, const event_type& carrier,
                     std::vector<event>& facilities);
+
+// Whether a message is signed with the user part of its sender's address, as SIP phones do.
+bool is_signed_by_address(const fty_event_im_message& message, const endpoint_addr& sender);
 
 // Keys for announcements and intercoms ask the called phone to answer by itself. It is told so
 // where the caller may also pick up its user's calls, and then decides by its own settings.

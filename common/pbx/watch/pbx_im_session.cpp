@@ -1,6 +1,5 @@
 #include "common/pbx/watch/pbx_im_session.h"
 
-#include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
@@ -14,12 +13,6 @@
 #include "common/pbx/users/user_im.h"
 
 namespace tarv_os {
-
-bool is_signed_by_address(const fty_event_im_message& message, const endpoint_addr& sender) {
-    const std::string_view name = message.sender.view();
-    return !name.empty() &&
-           (!str::utf8_casecmp(name, sender.h323.utf8()) || name == sender.number.digits());
-}
 
 void pbx_im_session::add_ep(pbx_im_session_ep& ep) {
     if (ended())

@@ -6,9 +6,6 @@
 
 namespace tarv_os {
 
-// Whether a message is signed with the user part of its sender's address, as SIP phones do.
-bool is_signed_by_address(const fty_event_im_message& message, const endpoint_addr& sender);
-
 // The leg of a user who takes part by an application in the device rather than by a phone. Its
 // endpoints may keep a pointer to it until they hear im_state::down or leave it.
 class pbx_im_session final : public pbx_connector_api {

@@ -6,6 +6,7 @@
 #include "common/pbx/client/client_display.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/client/sound_xml.h"
+#include "common/pbx/legs/endpoint_claims.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/settings/pbx_settings.h"
 

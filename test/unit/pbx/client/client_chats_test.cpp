@@ -153,6 +153,10 @@ TEST_F(pbx_client_chatting, what_a_sip_phone_says_goes_on_to_the_others) {
     carol.updates();
     phone->say_facility(fty_event_im_message{.sender = "20", .message = "hi"});
     EXPECT_EQ(carol.updates(), "<recv-im id='0' sender='20' text='hi' direction='incoming'/>");
+    phone->say_facility(fty_event_im_message{.sender = "The Director", .message = "go home"});
+    EXPECT_EQ(carol.updates(), "");
+    EXPECT_TRUE(anna.updates().ends_with(
+        "<recv-im id='0' sender='bob (The Director)' text='go home' direction='incoming'/>"));
     phone->hang_up();
 }
 
