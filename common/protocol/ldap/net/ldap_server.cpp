@@ -84,8 +84,13 @@ void ldap_server::accept(const listener& at) {
     auto session = std::make_unique<ldap_session>(*this, transports_);
     socket* taker = session->open(*at.provider);
     send(*at.listening, socket_event_accept{.socket = taker});
-    if (const serial* key = session.get(); taker)
-        sessions_[key] = std::move(session);
+    if (!taker)
+        return;
+    strangers_.add(*session);
+    const serial* key = session.get();
+    sessions_[key] = std::move(session);
+    if (stranger* silent = strangers_.surplus())
+        static_cast<ldap_session&>(*silent).end();
 }
 
 void ldap_server::serial_event(serial* sender, event& e) {

@@ -1,6 +1,7 @@
 // The directory of the device as a server on the network, for peers that know a mapping's password.
 #pragma once
 
+#include "common/protocol/inet/strangers.h"
 #include "common/protocol/ldap/directory/naming_context.h"
 #include "common/protocol/ldap/net/ldap_link.h"
 
@@ -49,6 +50,7 @@ private:
     std::array<listener, 2> listeners_;
     std::list<listener> cancelled_;                  // until their sockets confirm it
     std::map<const serial*, ldap_mapping> mappings_; // by their senders
+    strangers strangers_;                            // those that nobody has bound yet
     std::map<const serial*, std::unique_ptr<ldap_session>> sessions_;
 };
 

@@ -2,19 +2,21 @@
 #pragma once
 
 #include "common/os/timer.h"
+#include "common/protocol/inet/strangers.h"
 #include "common/protocol/ldap/directory/ldap_search.h"
 #include "common/protocol/ldap/net/ldap_server.h"
 
 namespace tarv_os {
 
 // Ends by SERIAL_CLOSE to its server: with its connection, or when the peer doesn't bind in time.
-class ldap_session final : public serial, ldap_link::user {
+class ldap_session final : public serial, public stranger, ldap_link::user {
 public:
     MEM_CLASS(ldap_session, "ldap_session")
     ldap_session(ldap_server& server, ldap_transports& transports);
 
     socket* open(socket_provider& provider) { return link_.open(provider, name()); }
     bool may_stay_with(const ldap_mapping& mapping) const; // it is bound by that one, or by none
+    void end();
 
 private:
     void serial_timeout(context_t) override { end(); }
@@ -25,7 +27,6 @@ private:
     void search(int32_t id, ldap_query query);
     text inner_base(const text& base) const;
     void send_entry(int32_t id, ldap_entry entry);
-    void end();
 
     ldap_server& server_;
     ldap_link link_;

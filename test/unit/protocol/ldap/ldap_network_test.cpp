@@ -127,6 +127,17 @@ TEST_F(ldap_network, nothing_of_a_bad_peer_stays) {
     EXPECT_EQ(user.next<ldap_event_disconnected>().reason, 52u);
 }
 
+TEST_F(ldap_network, the_oldest_of_too_many_strangers_has_to_go) {
+    directory_user user(client, {.addr = server_addr});
+    ASSERT_EQ(user.bind(account, "secret"), 0u);
+    std::list<memory_peer> strangers;
+    while (strangers.size() < 4097)
+        ASSERT_TRUE(strangers.emplace_back(client_tcp).connect({server_addr, ldap_port}));
+    EXPECT_FALSE(strangers.front().connected());
+    EXPECT_TRUE(std::next(strangers.begin())->connected());
+    EXPECT_EQ(user.names("(cn=a*)"), "Anna");
+}
+
 TEST_F(ldap_network, a_replicator_copies_follows_and_catches_up) {
     for (int i = 0; i < 250; ++i)
         master.put(lib_string("user%u", i));
