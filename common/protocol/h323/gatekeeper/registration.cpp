@@ -59,7 +59,12 @@ void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
     if (!in.path.connection && questions_.are_too_many(question::discovery))
         return;
     ras_path path = requester_path(grq.ras_address, in.path);
-    if (h323_ras_client* known = clients_.find(path.remote, path.connection)) {
+    packet aliases = aliases_and_prefixes(grq.aliases, grq.endpoint);
+    h323_ras_client* known = clients_.find(path.remote, path.connection);
+    // Anybody can have asked from there in another name, whose password wouldn't fit.
+    if (known && known->is_discovered() && !aliases.equal(known->request().aliases))
+        release(*std::exchange(known, nullptr));
+    if (known) {
         if (known->is_discovered())
             known->confirm_discovery(in.message.number);
         else if (known->is_registered()) // it may have restarted
@@ -69,7 +74,7 @@ void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
     if (ip_addr_is_multicast(path.local.ip))
         path.local = {};
     h323_ras_client& client = clients_.create(path);
-    client.begin_discovery(grq.gatekeeper_id, aliases_and_prefixes(grq.aliases, grq.endpoint));
+    client.begin_discovery(grq.gatekeeper_id, std::move(aliases));
     discoveries_.push_back(client.place.number);
     if (discoveries_.size() > most_discoveries) {
         h323_ras_client* oldest = clients_.find(discoveries_.front());

@@ -443,6 +443,14 @@ TEST_F(h323_gatekeeper, a_password_proves_only_what_it_was_given_for) {
     }
 }
 
+TEST_F(h323_gatekeeper, a_discovery_in_another_name_keeps_no_endpoint_out) {
+    first.password = octets("secret");
+    phone.send(1, phone.grq("boss")); // anybody can write that address
+    phone.send(1, phone.grq("anna"));
+    phone.send(2, phone.rrq("anna"), signed_by(u"anna"));
+    EXPECT_EQ(first.last<ras_event_registration>().authenticated, 1u);
+}
+
 TEST_F(h323_gatekeeper, a_certificate_proves_only_the_first_name_and_only_if_trusted) {
     const struct {
         const char* certificate;
