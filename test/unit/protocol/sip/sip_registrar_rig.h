@@ -99,4 +99,11 @@ public:
     static size_t endpoints() { return mem_init("sip_client", 0).live(); }
 };
 
+inline void call_registered(sip_rig& rig, context_t handle) {
+    rig.dial({.cgpn = party_number::from_text("200"),
+              .cdpn = party_number::from_text("100"),
+              .reference = handle,
+              .media = app_media(channels_command::proposal)});
+}
+
 } // namespace tarv_os

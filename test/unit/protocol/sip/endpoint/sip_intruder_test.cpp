@@ -1,0 +1,257 @@
+// Who acts in the name of a registered phone, or writes into its calls.
+#include "common/protocol/sip/provider/sip_host.h"
+#include "test/unit/protocol/sip/sip_registrar_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+constexpr ip_addr other_phone = ip_addr::v4(10, 0, 0, 10), elsewhere = ip_addr::v4(10, 0, 0, 66);
+
+TEST(sip_intruder, nobody_acts_in_the_name_of_a_phone_without_its_password) {
+    const std::string presence = "Event: presence\r\nContent-Type: application/pidf+xml\r\n";
+    const struct {
+        std::string method, headers, body, contact = "<sip:100@10.0.0.9>";
+    } attempts[] = {
+        {"REGISTER", "Expires: 30\r\n", "", "<sip:100@10.0.0.9;maddr=10.0.0.66>"},
+        {"REGISTER", "Expires: 0\r\n"},
+        {"REGISTER", "Expires: 0\r\n", "", "*"},
+        {"PUBLISH", presence + "Expires: 60\r\n", "<presence/>"},
+        {"MESSAGE", "Content-Type: text/plain\r\n", "hello"},
+        {"SUBSCRIBE", "Event: presence\r\n"},
+        {"REFER", "Refer-To: cid:1@h\r\nContent-ID: <1@h>\r\n"},
+        {"NOTIFY", "Event: message-summary\r\nContent-Type: application/simple-message-summary\r\n",
+         "Messages-Waiting: yes"},
+        {"OPTIONS", "Content-Type: tarvelonics/data;cmd=1\r\n", "data"},
+    };
+    sip_registrar_rig rig;
+    rig.admit_with_password(7);
+    rig.user.heard();
+    rig.peer.addr.addr = elsewhere;
+    rig.peer.call_id = "forged";
+    for (const auto& a : attempts) {
+        SCOPED_TRACE(a.method + " " + a.headers);
+        rig.peer.contact = a.contact;
+        for (const std::string& shown :
+             {std::string(), rig.signature({.method = a.method, .password = "guess"}),
+              rig.signature({.method = a.method, .nonce = "old"}),
+              rig.signature({.method = a.method, .realm = "other"}),
+              rig.signature({.method = "INFO"})}) {
+            rig.request(a.method, {shown + a.headers, a.body});
+            ASSERT_EQ(rig.sent(), "401");
+        }
+    }
+    EXPECT_EQ(rig.listener.heard() + rig.gatekeeper.heard() + rig.user.heard(), "");
+    rig.pass(100 * ticks_per_second);
+    call_registered(rig, 7);
+    EXPECT_EQ(rig.last("INVITE").to, phone_of("100").addr);
+    EXPECT_FALSE(str::contains(rig.last("INVITE").data, "10.0.0.66"));
+}
+
+// All phones are given the same nonce. Without qop two of one user even sign it alike.
+TEST(sip_intruder, a_signature_counts_only_from_where_it_came_first) {
+    for (const bool counted : {true, false}) {
+        SCOPED_TRACE(counted);
+        sip_registrar_rig rig;
+        const auto attempt = [&](const std::string& signature) {
+            rig.request("REGISTER", {signature});
+            rig.confirm_discovery("secret");
+            const bool taken = rig.gatekeeper.heard() == "RAS_DISCOVERY RAS_REGISTRATION";
+            if (taken)
+                rig.confirm_registration(7);
+            return rig.sent();
+        };
+        ASSERT_EQ(attempt(""), "401");
+        rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
+        const std::string first = rig.signature({.counted = counted});
+        ASSERT_EQ(attempt(first), "200");
+
+        rig.peer = phone_of("100", other_phone);
+        ASSERT_EQ(attempt(first), "401");
+        const std::string challenge = rig.last("401").header("WWW-Authenticate");
+        EXPECT_TRUE(str::contains(challenge, "stale=true"));
+        rig.take_challenge(challenge);
+        const std::string second = rig.signature({.counted = counted});
+        ASSERT_EQ(attempt(second), "200");
+
+        rig.peer = phone_of("100", elsewhere);
+        for (const std::string& overheard : {first, second})
+            EXPECT_EQ(attempt(overheard), "401");
+    }
+}
+
+TEST(sip_intruder, a_signature_for_another_number_counts_once_the_phone_is_known_to_be_there) {
+    sip_registrar_rig rig;
+    rig.admit_with_password(7);
+    rig.peer.target = "sip:0200@pbx.example"; // a proxy has changed it
+    const auto invite = [&] {
+        rig.request("INVITE", {rig.signature({.method = "INVITE",
+                                              .header = "Proxy-Authorization",
+                                              .uri = "sip:200@pbx.example"}),
+                               sdp_of_peer()});
+        return rig.sent() + "/" + rig.listener.heard();
+    };
+    ASSERT_EQ(invite(), "407/");
+    rig.request("ACK");
+    rig.take_challenge(rig.last("407").header("Proxy-Authenticate"));
+    EXPECT_EQ(invite(), "/SIG_SETUP");
+}
+
+// Somebody has overheard a call, and writes into it from his own address.
+TEST(sip_intruder, calls_obey_only_their_peer) {
+    const struct {
+        const char* method;
+        sip_extra extra;
+        const char *of_phone, *of_gateway;
+    } cases[] = {
+        {"BYE", {}, "401", "403"},
+        {"CANCEL", {}, "481", "481"},
+        {"INVITE", {"", sdp_of_peer(2, "", 7000)}, "407", "403"},
+        {"UPDATE", {"", sdp_of_peer(2, "", 7000)}, "401", "403"},
+        {"PRACK", {"RAck: 1 1 INVITE\r\n"}, "401", "403"},
+        {"REFER", {"Refer-To: <sip:0900123@pbx.example>\r\n"}, "401", "403"},
+        {"INFO", typed("application/dtmf-relay", "Signal=1\r\n"), "401", "403"},
+        {"MESSAGE", typed("text/plain", "hello"), "401", "403"},
+        {"NOTIFY", {"Event: talk\r\n"}, "401", "403"},
+        {"NOTIFY", typed("message/sipfrag", "SIP/2.0 200 OK", "Event: refer\r\n"), "401", "403"},
+    };
+    const auto expect_refusal = [](sip_rig& rig, app_call& call, const auto& c, const char* code) {
+        const std::string request = rig.peer.request(c.method, c.extra);
+        rig.net.datagram({elsewhere, 5999}, request, {.port = 5060});
+        EXPECT_EQ(rig.sent() + call.heard(), code) << c.method;
+    };
+    for (const auto& c : cases) {
+        sip_registrar_rig rig;
+        rig.admit_with_password(7);
+        app_call& call = rig.connect_incoming(
+            rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
+        expect_refusal(rig, call, c, c.of_phone);
+    }
+    for (const auto& c : cases) {
+        sip_gateway_rig rig;
+        expect_refusal(rig, rig.connect_incoming(), c, c.of_gateway);
+    }
+}
+
+TEST(sip_intruder, a_stranger_gets_no_sound_by_an_ack) {
+    sip_gateway_rig rig;
+    rig.request("INVITE"); // the answer comes in the ACK
+    app_call& call = rig.accept();
+    call.tell(sig_event_conn{.media = app_media(channels_command::proposal)});
+    rig.peer.join(rig.last("200"));
+    call.heard();
+    const std::string ack = rig.peer.request("ACK", {"", sdp_of_peer()});
+    rig.net.datagram({elsewhere, 5999}, ack, {.port = 5060});
+    EXPECT_EQ(call.heard(), "");
+    rig.receive(ack);
+    EXPECT_NE(call.heard(), "");
+}
+
+TEST(sip_intruder, a_phone_has_no_part_in_the_calls_of_another) {
+    sip_registrar_rig rig;
+    const auto signed_by_phone = [&](const char* method) {
+        return rig.signature({.method = method, .header = "Proxy-Authorization"});
+    };
+    rig.admit_with_password(7);
+    app_call& call = rig.connect_incoming(signed_by_phone("INVITE"));
+    const std::string replaces = lib_string("%s%%3Bto-tag%%3D%s%%3Bfrom-tag%%3Dp", rig.peer.call_id,
+                                            sip_get_tag(rig.peer.other));
+    const std::string dialled = "Event: kpml;call-id=\"" + rig.peer.call_id + "\"\r\n";
+
+    rig.peer = phone_of("100", other_phone);
+    rig.peer.own = "<sip:200@pbx.example>;tag=q";
+    rig.peer.other = "<sip:200@pbx.example>";
+    rig.peer.contact = "<sip:200@10.0.0.10>";
+    rig.admit(8);
+    rig.request("SUBSCRIBE", {dialled});
+    EXPECT_EQ(rig.sent(), "481");
+    rig.peer.call_id = "own call";
+    app_call& own = rig.connect_incoming();
+    rig.request("REFER", {"Refer-To: <sip:100@pbx.example?Replaces=" + replaces + ">\r\n"});
+    EXPECT_EQ(call.heard(), "");
+    EXPECT_EQ(own.heard(), "SIG_FACILITY(FTY_CT_INITIATE)");
+}
+
+// The host that passes the peer's requests on need not be the one that has brought his INVITE.
+TEST(sip_intruder, calls_obey_the_hosts_that_their_dialog_names) {
+    const struct {
+        std::string headers, contact = "<sip:100@10.0.0.9>";
+        bool known = true;
+    } cases[] = {
+        {"Record-Route: <sip:10.0.0.9;lr>\r\nRecord-Route: <sip:10.0.0.66;lr>\r\n"},
+        {"Record-Route: <sip:10.0.0.9;lr>\r\nRecord-Route: <sip:cluster.example;lr>\r\n"},
+        {"Record-Route: <sip:10.0.0.9;lr>\r\n", "<sip:100@10.0.0.66>"},
+        {"Via: SIP/2.0/UDP 192.168.0.2;branch=z9hG4bKx;received=10.0.0.66\r\n"},
+        {"Record-Route: <sip:10.0.0.9;lr>\r\n", "<sip:100@10.0.0.9>", false},
+        {"", "", false},
+    };
+    sip_host_cache::instance().add("cluster.example", other_phone, 5060);
+    sip_host_cache::instance().add("cluster.example", elsewhere, 5060);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.headers + c.contact);
+        sip_gateway_rig rig;
+        rig.peer.contact = c.contact;
+        rig.connect_incoming(c.headers);
+        rig.net.datagram({elsewhere, 5999}, rig.peer.request("BYE"), {.port = 5060});
+        EXPECT_EQ(rig.sent(), c.known ? "200" : "403");
+    }
+}
+
+// A refusal would end the call. Nothing else changes.
+TEST(sip_intruder, a_session_may_be_refreshed_from_anywhere) {
+    for (const char* method : {"UPDATE", "INVITE"}) {
+        SCOPED_TRACE(method);
+        sip_gateway_rig rig;
+        app_call& call = rig.connect_incoming("Session-Expires: 90;refresher=uac\r\n");
+        rig.pass(80 * ticks_per_second);
+        const auto answer_to = [&](const std::string& from_tag, unsigned port) {
+            sip_peer other = rig.peer;
+            other.own = "<sip:100@10.0.0.9>;tag=" + from_tag;
+            other.contact = "<sip:100@10.0.0.66>";
+            rig.net.datagram({elsewhere, 5060},
+                             other.request(method, {"P-Asserted-Identity: <sip:1@h>\r\n",
+                                                    sdp_of_peer(1, "", port)}),
+                             {.port = 5060});
+            rig.peer.cseq = other.cseq;
+            return rig.sent();
+        };
+        EXPECT_EQ(answer_to("p", 6002), "403");
+        EXPECT_EQ(answer_to("1", 6000), "403"); // he has only heard of the call
+        EXPECT_EQ(answer_to("p", 6000), "200");
+        rig.pass(80 * ticks_per_second);
+        EXPECT_EQ(call.heard(), "");
+        rig.pass(20 * ticks_per_second);
+        EXPECT_EQ(call.heard(), "SIG_DISC");
+    }
+}
+
+// It may have moved, and know no answer to a challenge.
+TEST(sip_intruder, a_phone_whose_bye_proves_nothing_is_asked_whether_it_has_the_call) {
+    const struct {
+        unsigned answer;
+        bool ends;
+        std::string headers = {};
+    } cases[] = {{200, false},
+                 {481, true},
+                 {488, false},
+                 {488, false, "Session-Expires: 90;refresher=uac\r\n"}}; // it refreshes, not we
+    for (const auto& [answer, ends, headers] : cases) {
+        SCOPED_TRACE(headers + std::to_string(answer));
+        sip_registrar_rig rig;
+        rig.admit_with_password(7);
+        app_call& call = rig.connect_incoming(
+            headers + rig.signature({.method = "INVITE", .header = "Proxy-Authorization"}));
+        for (int second = 0; second < 4; ++second) {
+            rig.net.datagram({elsewhere, 5999}, rig.peer.request("BYE"), {.port = 5060});
+            EXPECT_EQ(rig.sent(), "401");
+            rig.pass(ticks_per_second);
+        }
+        ASSERT_EQ(rig.sent(), "INVITE");
+        rig.respond("INVITE", answer, {"", answer == 200 ? sdp_of_peer() : ""});
+        EXPECT_EQ(call.heard(), ends ? "SIG_DISC" : "");
+    }
+}
+
+} // namespace
+} // namespace tarv_os

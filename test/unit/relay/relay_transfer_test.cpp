@@ -1,0 +1,332 @@
+// Calls at the relay whose parties change.
+#include "test/unit/relay/services_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+namespace {
+
+uint32_t identity_of(fake_call& call) {
+    call.say_facility(fty_event_ct_identify{});
+    return call.last<fty_event_ct_identify_result>().id;
+}
+
+TEST(relay_transfer, two_calls_of_one_user_are_joined) {
+    services_rig rig;
+    const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
+    const auto [second, target] = rig.connect("GW1", "GW3", "30");
+    first->say_facility(fty_event_remote_hold{});
+    first->say_facility(fty_event_ct_initiate{.id = identity_of(*second)});
+    EXPECT_EQ(first->cause(), cause_answered_elsewhere);
+    EXPECT_EQ(second->cause(), cause_answered_elsewhere);
+    EXPECT_TRUE(transferred->joined_anew_with(*target));
+    EXPECT_EQ(transferred->heard(),
+              "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
+              "SIG_FACILITY(FTY_CT_COMPLETE)");
+    EXPECT_EQ(transferred->last<fty_event_ct_complete>().redirection.number.digits(), "30");
+    target->hang_up();
+    EXPECT_TRUE(transferred->closed());
+}
+
+TEST(relay_transfer, a_name_goes_with_its_number) {
+    services_rig rig;
+    const auto [caller, user] = rig.connect("GW1", "GW2", "20");
+    caller->say_facility(fty_event_ct_complete{
+        .redirection = {party_number::from_text("10"), ucs2_text::from_utf8("Anna")}});
+    const auto [consultation, target] = rig.connect("GW2", "GW3", "30");
+    user->say_facility(fty_event_ct_initiate{.id = identity_of(*consultation)});
+    EXPECT_EQ(target->last<fty_event_ct_complete>().redirection.name.utf8(), "Anna");
+    EXPECT_FALSE(caller->last<fty_event_ct_complete>().redirection.name);
+}
+
+TEST(relay_transfer, an_identity_that_a_call_still_has_is_given_to_no_other) {
+    services_rig rig;
+    const auto [first, party] = rig.connect("GW1", "GW2", "20");
+    const auto [second, other] = rig.connect("GW1", "GW3", "30");
+    const uint32_t taken = identity_of(*first);
+    for (int i = 0; i < 10000; ++i) {
+        ASSERT_NE(identity_of(*second), taken);
+        second->heard();
+    }
+}
+
+TEST(relay_transfer, the_relay_calls_the_target_and_lets_the_user_go_when_it_rings) {
+    services_rig rig;
+    const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
+    user->say_facility(fty_event_remote_hold{});
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    EXPECT_EQ(transferred->heard(),
+              "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE)");
+    const fake_call_ptr target = rig.line("GW3").take_call();
+    ASSERT_TRUE(target);
+    EXPECT_EQ(target->heard(), "SIG_SETUP(FTY_CT_SETUP)");
+    EXPECT_EQ(target->setup().cgpn.digits(), "20");
+    EXPECT_FALSE(user->is_over());
+    target->alert();
+    EXPECT_EQ(user->heard(), "SIG_REL(FTY_CT_INITIATE_RESULT)");
+    EXPECT_EQ(transferred->last<fty_event_ct_complete>().redirection.number.digits(), "30");
+    EXPECT_TRUE(transferred->joined_anew_with(*target));
+}
+
+TEST(relay_transfer, who_is_transferred_twice_is_still_known) {
+    services_rig rig;
+    const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    const fake_call_ptr target = rig.line("GW3").take_call();
+    target->answer();
+    target->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("10")});
+    EXPECT_EQ(rig.line("GW1").take_call()->setup().cgpn.digits(), "20");
+}
+
+TEST(relay_transfer, the_user_learns_that_it_has_failed) {
+    const struct {
+        const char* target;
+        uint8_t cause;
+    } cases[] = {{"30", cause_user_busy}, {"99", cause_unallocated_number}};
+    for (const auto& each : cases) {
+        services_rig rig;
+        const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
+        user->say_facility(
+            fty_event_ct_initiate{.rerouting = party_number::from_text(each.target)});
+        if (const fake_call_ptr target = rig.line("GW3").take_call())
+            target->hang_up(each.cause);
+        EXPECT_EQ(user->cause(), each.cause);
+        EXPECT_EQ(user->last<fty_event_ct_initiate_result>().error, 1007); // phones read 1006
+        EXPECT_EQ(user->last<fty_event_ct_initiate_result>().cause, each.cause);
+    }
+}
+
+TEST(relay_transfer, a_full_port_has_the_target_already) {
+    services_rig rig;
+    const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
+    const auto [second, target] = rig.connect("GW3", "GW2", "21");
+    rig.port->full = true;
+    first->say_facility(fty_event_ct_initiate{identity_of(*second), party_number::from_text("40")});
+    EXPECT_TRUE(first->is_over() && second->is_over());
+    EXPECT_TRUE(transferred->joined_anew_with(*target));
+}
+
+TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
+    // The second party may have a phone at the same port.
+    for (const auto& [line, number] : {std::pair{"GW3", "31"}, {"BRI1", "40"}}) {
+        services_rig rig("i");
+        rig.connect("BRI1", "GW3", "30"); // a neighbour's
+        const auto [held, first, active, second] = rig.hold_and_connect(line, number);
+        held->say_facility(fty_event_q950_ect_execute{});
+        EXPECT_TRUE(first->joined_anew_with(*second)) << line;
+        EXPECT_EQ(first->heard(),
+                  "SIG_FACILITY(FTY_REMOTE_HOLD) "
+                  "SIG_FACILITY(FTY_REMOTE_RETRIEVE) SIG_FACILITY(FTY_CT_COMPLETE)");
+    }
+}
+
+TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
+    services_rig rig;
+    const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
+    const fty_event_ct_setup replaces{identity_of(*replaced)};
+    const fake_call_ptr taker = rig.dial("GW3", "0", replaces);
+    EXPECT_EQ(taker->heard(), "SIG_CONN(FTY_CT_SETUP_RESULT) SIG_FACILITY(FTY_CT_COMPLETE) "
+                              "SIG_CALL_PROC");
+    EXPECT_TRUE(taker->joined_anew_with(*far_end));
+    EXPECT_FALSE(replaced->is_over());
+    EXPECT_TRUE(rig.dial("GW3", "0", replaces)->is_over());
+    taker->say(sig_event_conn_ack{});
+    EXPECT_TRUE(replaced->closed());
+    EXPECT_FALSE(far_end->is_over());
+}
+
+TEST(relay_transfer, a_leg_whose_place_is_taken_is_let_go_also_when_the_taker_moves_on) {
+    services_rig rig;
+    const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
+    const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*replaced)});
+    far_end->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    taker->say(sig_event_conn_ack{});
+    EXPECT_TRUE(replaced->closed());
+}
+
+TEST(relay_transfer, who_transfers_a_party_to_the_music_is_let_go_at_once) {
+    services_rig rig("", "/moh");
+    const auto [party, user] = rig.connect("BRI1", "GW2", "20");
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
+    EXPECT_TRUE(rig.port->take_call());
+    EXPECT_TRUE(user->closed());
+    EXPECT_FALSE(party->is_over());
+}
+
+TEST(relay_transfer, who_was_held_at_a_port_hears_the_target_alone) {
+    services_rig rig;
+    const auto [user, held] = rig.connect("GW1", "BRI1", "40");
+    user->say_facility(fty_event_remote_hold{});
+    EXPECT_TRUE(held->media().heard().ends_with("PH-TONE-ON"));
+    const fake_call_ptr target = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*user)});
+    EXPECT_TRUE(target->joined_anew_with(*held));
+    EXPECT_TRUE(str::contains(held->media().heard(), "PH-TONE-OFF"));
+}
+
+TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
+    services_rig rig;
+    const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
+    for (const fake_call_ptr& leg : {active, held}) {
+        leg->slow = true;
+        leg->say(sig_event_disc{.cause = cause_ie::of(cause_normal)});
+        leg->say(sig_event_rel{.transfer = true});
+    }
+    EXPECT_FALSE(first->is_over() || second->is_over());
+    EXPECT_TRUE(first->joined_anew_with(*second));
+    EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
+}
+
+TEST(relay_transfer, digits_behind_the_number_wait_for_the_answer_of_who_is_transferred_to) {
+    services_rig rig;
+    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
+    sig_event_setup setup = rig.relay.setup_to("40");
+    setup.cdpn.append(",7");
+    const fake_call_ptr active = rig.port->offer(std::move(setup)), target = rig.port->take_call();
+    target->say(sig_event_alert{});
+    held->say(sig_event_hold{});
+    for (const fake_call_ptr& leg : {held, active})
+        leg->say(sig_event_cei{.reference = 7});
+    for (const fake_call_ptr& leg : {active, held})
+        leg->say(sig_event_rel{.transfer = true});
+    const auto hears_digit = [&target = *target] {
+        run_for(6 * ticks_per_second);
+        return str::contains(target.media().heard(), "PH-DTMF");
+    };
+    EXPECT_FALSE(hears_digit());
+    target->answer();
+    EXPECT_TRUE(hears_digit());
+}
+
+TEST(relay_transfer, phones_at_two_interfaces_may_have_the_same_reference) {
+    services_rig rig;
+    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
+    const auto [stranger, second] = rig.connect("GW1", "GW3", "30");
+    held->say(sig_event_hold{});
+    for (const fake_call_ptr& leg : {held, stranger})
+        leg->say(sig_event_cei{.reference = 7});
+    stranger->say(sig_event_rel{.transfer = true});
+    EXPECT_TRUE(second->closed());
+}
+
+TEST(relay_transfer, who_waits_for_a_held_party_is_let_go_when_that_has_left_or_stays_held) {
+    for (const bool leaves : {true, false}) {
+        services_rig rig;
+        const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
+        active->slow = true;
+        active->say(sig_event_rel{.transfer = true});
+        EXPECT_FALSE(second->is_over());
+        leaves ? first->hang_up() : run_for(6 * ticks_per_second);
+        EXPECT_TRUE(second->closed());
+        EXPECT_EQ(held->is_over(), leaves);
+    }
+}
+
+TEST(relay_transfer, a_phone_may_hang_up_one_call_before_it_asks_to_join_both) {
+    services_rig rig("i");
+    const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
+    active->say(sig_event_rel{.transfer = true});
+    held->say_facility(fty_event_q950_ect_execute{});
+    EXPECT_TRUE(first->joined_anew_with(*second));
+    EXPECT_TRUE(held->closed());
+}
+
+TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_refuses_to) {
+    services_rig rig;
+    const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
+    for (const fake_call_ptr& leg : {active, held}) {
+        leg->slow = true;
+        leg->say(sig_event_rel{.transfer = true});
+    }
+    second->say_facility(fty_event_ct_identify_result{.id = 1});
+    EXPECT_EQ(first->last<fty_event_ct_initiate>().id, 1u);
+    first->say_facility(fty_event_ct_initiate_result{.error = 1});
+    EXPECT_TRUE(first->joined_anew_with(*second));
+    first->hang_up();
+    EXPECT_TRUE(second->closed());
+}
+
+TEST(relay_transfer, when_the_gateway_never_joins_them_both_parties_leave_together) {
+    for (const bool held_one_leaves : {true, false}) {
+        services_rig rig;
+        const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
+        for (const fake_call_ptr& leg : {active, held})
+            leg->say(sig_event_rel{.transfer = true});
+        EXPECT_FALSE(first->is_over() || second->is_over());
+        (held_one_leaves ? first : second)->hang_up();
+        EXPECT_TRUE(first->closed() && second->closed());
+    }
+}
+
+TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answer) {
+    for (const bool asks : {true, false}) {
+        services_rig rig("i");
+        const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
+        if (asks)
+            held->say_facility(fty_event_q950_ect_execute{});
+        for (const fake_call_ptr& leg : {active, held})
+            leg->say(sig_event_rel{.transfer = !asks});
+        first->say_facility(fty_event_ct_identify{}); // has nobody to transfer
+        run_for(6 * ticks_per_second);
+        EXPECT_TRUE(first->joined_anew_with(*second));
+        second->hang_up();
+        EXPECT_TRUE(first->closed());
+    }
+}
+
+TEST(relay_transfer, who_has_been_transferred_may_transfer_in_his_turn) {
+    services_rig rig;
+    const auto [phone, user] = rig.connect("BRI1", "GW2", "20");
+    phone->say(sig_event_cei{.reference = 7});
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    const fake_call_ptr first = rig.line("GW3").take_call();
+    first->answer();
+    const auto [consultation, second] = rig.connect("BRI1", "GW1", "10");
+    phone->say(sig_event_hold{});
+    consultation->say(sig_event_cei{.reference = 7});
+    for (const fake_call_ptr& leg : {consultation, phone})
+        leg->say(sig_event_rel{.transfer = true});
+    EXPECT_TRUE(first->joined_anew_with(*second));
+}
+
+TEST(relay_transfer, who_has_transferred_a_call_is_let_go_when_its_party_transfers_on) {
+    services_rig rig;
+    const auto [user, party] = rig.connect("GW1", "GW2", "20");
+    user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
+    EXPECT_FALSE(user->is_over());
+    identity_of(*party);
+    EXPECT_TRUE(user->closed());
+}
+
+TEST(relay_transfer, isdn_names_the_other_call_by_its_link) {
+    services_rig rig("i");
+    const auto [held, first] = rig.connect("BRI1", "GW2", "20");
+    held->say_facility(fty_event_q950_ect_linkid_request{});
+    const uint32_t link = held->last<fty_event_q950_ect_linkid_request_result>().link_id;
+    const auto [second, active] = rig.connect("GW1", "BRI1", "40");
+    active->say_facility(fty_event_q950_ect_explicit_ectexecute{link + 1});
+    EXPECT_FALSE(first->joined_anew_with(*second));
+    active->say_facility(fty_event_q950_ect_explicit_ectexecute{link});
+    EXPECT_TRUE(first->joined_anew_with(*second));
+    held->hang_up();
+    EXPECT_TRUE(active->closed());
+    EXPECT_FALSE(first->is_over());
+    first->hang_up();
+    EXPECT_TRUE(second->closed());
+}
+
+TEST(relay_transfer, two_calls_that_a_pbx_has_joined_take_the_short_way) {
+    services_rig rig("i");
+    const auto [caller, user] = rig.connect("BRI1", "GW2", "20");
+    const auto [consultation, target] = rig.connect("GW2", "BRI1", "40");
+    user->say_facility(fty_event_ct_complete{.end_designation = 1});
+    consultation->say_facility(fty_event_qsig_pr_propose(user->last<fty_event_qsig_pr_propose>()));
+    EXPECT_TRUE(caller->joined_anew_with(*target));
+    user->hang_up();
+    consultation->hang_up();
+    EXPECT_FALSE(caller->is_over() || target->is_over());
+    target->hang_up();
+    EXPECT_TRUE(caller->closed());
+}
+
+} // namespace
+} // namespace tarv_os
