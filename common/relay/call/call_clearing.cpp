@@ -2,6 +2,7 @@
 #include "common/os/log_events.h"
 #include "common/relay/call/call_setup.h"
 #include "common/relay/call/relay_call_flow.h"
+#include "common/relay/call/relayfty.h"
 #include "common/relay/media/moh_relay.h"
 #include "common/relay/service/facilities.h"
 #include "common/relay/service/relay_transfer.h"
