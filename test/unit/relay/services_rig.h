@@ -7,6 +7,8 @@
 #include "test/unit/rig/dect/fake_forwarder.h"
 #include "test/unit/rig/relay_rig.h"
 
+#include <gtest/gtest.h>
+
 namespace tarv_os {
 
 // Reads every encoding that a test says a facility has.

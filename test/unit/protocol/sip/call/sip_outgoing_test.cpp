@@ -1,5 +1,6 @@
 // What becomes of an INVITE that this side sends, and of the call that it has set up.
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/provider/sip_aliases.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
 #include <gtest/gtest.h>
