@@ -1,5 +1,6 @@
 #include "common/pbx/websocket/pbx_websocket.h"
 
+#include "common/os/open_account.h"
 #include "common/pbx/front_end.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/peer_systems.h"
@@ -15,7 +16,7 @@ pbx_api& pbx_websocket::pbx() const {
 
 // Anybody may connect: the session itself asks who it is.
 modular_account pbx_websocket::lookup(const char*, bool, uint8_t) {
-    return {.name = "ANONYMOUS", .open = true};
+    return {.name = open_account, .open = true};
 }
 
 // They would last for ever, and leave no connection to the web server's other clients.

@@ -3,6 +3,7 @@
 #include "common/lib/header_parameters.h"
 #include "common/lib/str.h"
 #include "common/os/debug.h"
+#include "common/os/open_account.h"
 #include "common/os/services.h"
 
 namespace tarv_os {
@@ -186,7 +187,7 @@ std::string http_login::challenge(const http_login_request& request) const {
 
 // Some modules let everybody in, whatever he says, to ask in his websocket who he is.
 static bool is_nobody(const module_event_login_result& result) {
-    return result.name.view() == "ANONYMOUS";
+    return result.name.view() == open_account;
 }
 
 void http_login::end_request() {

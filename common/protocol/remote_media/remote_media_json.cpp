@@ -1,6 +1,7 @@
 // The module whose servers speak JSON over a websocket, which has no ICE:
 //     remote_media_json RM 0 [/noauth]
 #include "common/os/config.h"
+#include "common/os/open_account.h"
 #include "common/protocol/remote_media/remote_media_call.h"
 #include "common/protocol/remote_media/remote_media_module.h"
 #include "common/protocol/soap/json_ws.h"
@@ -127,7 +128,7 @@ private:
 
     modular_account lookup(const char* user, bool create_session, uint8_t level) override {
         if (noauth_)
-            return {.name = "ANONYMOUS", .open = true};
+            return {.name = open_account, .open = true};
         return remote_media_module::lookup(user, create_session, level);
     }
 
