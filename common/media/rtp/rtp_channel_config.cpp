@@ -47,13 +47,14 @@ void rtp_channel::media_config(const struct media_config& remote) {
     set_payload_types(remote);
     if (carries_fax())
         rtcp_.start_fax();
+    const candidate_section none;
+    const candidate_section& peer = remote.peer_ice && !multicast_.port ? *remote.peer_ice : none;
     ice_.abort_connect();
-    security_.abort_handshake();
+    if (!security_.shakes_hands_with(peer.fingerprint.view()))
+        security_.abort_handshake();
     if (!has_keys)
         return;
 
-    const candidate_section none;
-    const candidate_section& peer = remote.peer_ice && !multicast_.port ? *remote.peer_ice : none;
     if (!peer.candidates.empty() && !ice_.settings.disabled)
         return ice_.connect(peer, {remote.ice_controlling, carries_fax()});
     const uint16_t port = sockets_.port_of(carries_fax() ? media_flow::t38 : media_flow::rtp);

@@ -127,12 +127,15 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
         make_sessions();
         return user_.keys_agreed();
     }
+    const tls_role role = controlling ? tls_role::server : tls_role::client;
+    if (same_peer && path_ == over && handshaking_ == role)
+        return; // told once more: the peer goes on, too
     // A resumed handshake checks no certificate: the former peer could take the new one's place.
     if (!same_peer)
         forget_session();
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
-    const tls_role role = controlling ? tls_role::server : tls_role::client;
+    handshaking_ = role;
     rtp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint);
     rtcp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint, dtls::start::paused);
 }
@@ -143,8 +146,13 @@ void rtp_security::connected(context_t id) {
 }
 
 void rtp_security::connection_closed(context_t, dtls_error) {
+    handshaking_.reset();
     std::erase_if(associations_,
                   [&](const association& a) { return a.is(peer_fingerprint_, path_); });
+}
+
+bool rtp_security::shakes_hands_with(byte_view peer_fingerprint) const {
+    return handshaking_ && std::ranges::equal(peer_fingerprint_, peer_fingerprint);
 }
 
 void rtp_security::abort_handshake() {
@@ -153,6 +161,7 @@ void rtp_security::abort_handshake() {
 }
 
 void rtp_security::abort_connect() {
+    handshaking_.reset();
     rtp_.protocol->abort_connect();
     rtcp_.protocol->abort_connect();
 }
@@ -182,6 +191,7 @@ void rtp_security::recv_application_data(context_t, packet data) {
 
 void rtp_security::use_srtp_result(context_t id, const srtp_key* own, const srtp_key* peer) {
     if (!own || !peer || !own->suite || !peer->suite) {
+        handshaking_.reset();
         watch("_DTLS_SRTP_FAILED");
         release_budget();
         return user_.config_failed(media_failure::no_keys);
@@ -189,6 +199,7 @@ void rtp_security::use_srtp_result(context_t id, const srtp_key* own, const srtp
     keys_[id == rtcp_engine] = {*own, *peer};
     if (!std::ranges::all_of(keys_, [](const key_pair& k) { return k.own.suite && k.peer.suite; }))
         return;
+    handshaking_.reset();
     watch("_DTLS_SRTP");
     make_sessions();
     if (associations_.size() == most_peers)

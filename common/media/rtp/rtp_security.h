@@ -47,6 +47,7 @@ public:
     // keys_agreed() follows, or a failure. With a certificate and on a path that have had their
     // handshake, the keys from there go on (RFC 5763, section 6.6).
     void connect(bool controlling, byte_view peer_fingerprint, const path& over = {});
+    bool shakes_hands_with(byte_view peer_fingerprint) const;
     void abort_handshake(); // but not an association that is complete
     void abort_connect();
     bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't DTLS
@@ -126,6 +127,7 @@ private:
     tls_saved_session saved_; // the second handshake resumes the first
     octets peer_fingerprint_; // of the last handshake
     path path_;
+    std::optional<tls_role> handshaking_; // in that role
     std::vector<association> associations_;
     uint32_t open_requests_ = 0;
     bool closed_ = false;

@@ -192,7 +192,7 @@ private:
 
     void read_profile(std::string_view transport, coder_entry& stream) {
         if (transport == "RTP/AVP" || transport == "RTP/AVPF") {
-            has_plain_rtp_ = true;
+            has_plain_rtp_ |= stream.port != 0; // else it is closed
         } else if (transport == "RTP/SAVP" || transport == "RTP/SAVPF") {
             session_.srtp_streams |= 1u << stream.number;
             stream.flags |= coder_entry::srtp;

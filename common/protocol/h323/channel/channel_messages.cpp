@@ -27,7 +27,7 @@ h323_media_message h323_channel::local_channels(call_media user) {
         message = fast_connect_.answer_setup(with_pending(std::move(user)));
         pause_progress();
     } else if (!session_.is_aside()) {
-        if (state_ == state::agreeing)
+        if (state_ == state::agreeing && !follow_answer(user))
             session_.take_late_capabilities(user.channels);
     } else if (user.channels && (local_.is_transit() || local_.other_leg_chooses())) {
         message = fast_connect_.next_message(user);

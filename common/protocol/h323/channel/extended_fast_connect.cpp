@@ -44,7 +44,9 @@ bool fast_connect::follow_feature(const h323_media_message& message) {
         session_.enter(local_.negotiates() ? phase::opening : phase::opened);
         return true;
     }
-    if (!announced || !(message.efc_command || message.replaces_features) || !efc_allowed())
+    const bool answers = efc_announced_ && !message.fast_start.empty();
+    if (!announced || !(message.efc_command || message.replaces_features || answers) ||
+        !efc_allowed())
         return false;
     session_.set_efc(true);
     session_.media.clear();

@@ -93,7 +93,8 @@ packet_list make_proposal(const channels& descriptor, const packet_list& of_user
     }
     if (out.empty())
         return {};
-    if (rules.keying >= srtp_keying::sdes_dtls && rules.keying <= srtp_keying::sdes)
+    const bool of_other_leg = own.type == channels_type::remote; // which has settled that
+    if (rules.keying <= srtp_keying::sdes && (rules.keying || of_other_leg))
         out.add_sdes_key(own.key);
     out.add_first_item(of_user);
     if (rules.no_dtls)

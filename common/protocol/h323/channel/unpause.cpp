@@ -92,8 +92,7 @@ void h323_channel::take_descriptor(const packet& descriptor) {
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
     const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
-    if (local_.mode() != media_mode::remote || local_.own().coders.empty() ||
-        session_.where() == phase::paused)
+    if (!hears_other_leg())
         return false;
     call_media current = running_.selected();
     if (user.command == request) {
@@ -103,7 +102,6 @@ bool h323_channel::follow_other_leg(const call_media& user) {
         return true;
     }
     const channels told = local_.read(user.channels);
-    const capability_exchange& capabilities = session_.capabilities();
     if (told.coders.empty() || !(answers || user.command == proposal))
         return false;
     if (keeps_channels_for(told)) {
@@ -111,19 +109,46 @@ bool h323_channel::follow_other_leg(const call_media& user) {
         session_.media.complete_capabilities();
         if (!answers)
             call_.deliver(sig_event_channels{std::move(current)});
-    } else if (!capabilities.peer() || capabilities.common_coder(told, true, 0).own) {
-        open_anew(user.channels);
-    } // else the present media go on
+    } else {
+        move_to(user.channels);
+    }
     return true;
+}
+
+// Who answers may sit elsewhere than the announcements that were heard before.
+bool h323_channel::follow_answer(const call_media& user) {
+    if (!hears_other_leg())
+        return false;
+    const channels told = local_.read(user.channels);
+    const bool is_settled = session_.media.selected().audio.coder;
+    if (!told.coders.empty() && (is_settled || !is_where_it_was(told)) && !keeps_channels_for(told))
+        move_to(user.channels);
+    return true;
+}
+
+bool h323_channel::hears_other_leg() const {
+    return local_.mode() == media_mode::remote && !local_.own().coders.empty() &&
+           session_.where() != phase::paused;
+}
+
+bool h323_channel::is_where_it_was(const channels& told) const {
+    const coder_entry &before = local_.own().coders.front(), &now = told.coders.front();
+    return now.addr == before.addr && now.port == before.port;
 }
 
 // A phone without H.245 can't be told.
 bool h323_channel::keeps_channels_for(const channels& offer) const {
-    const coder_entry &before = local_.own().coders.front(), &now = offer.coders.front();
     const uint16_t running = session_.media.selected().audio.coder;
     return lacks_h245() ||
-           (running && now.addr == before.addr && now.port == before.port &&
+           (running && is_where_it_was(offer) &&
             std::ranges::find(offer.coders, running, &coder_entry::coder) != offer.coders.end());
+}
+
+// Without a coder in common the present media go on.
+void h323_channel::move_to(const packet& media) {
+    const capability_exchange& capabilities = session_.capabilities();
+    if (!capabilities.peer() || capabilities.common_coder(local_.read(media), true, 0).own)
+        open_anew(media);
 }
 
 // H.245 can't offer other media in the middle of a call: the channels close, and open towards the

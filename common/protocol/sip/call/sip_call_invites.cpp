@@ -58,8 +58,8 @@ static sip_call_options new_invite_options(sip_call& call) {
 
 static sip_call_options reinvite_options(sip_call& call, sip_reinvite_reason reason) {
     using enum sip_reinvite_reason;
-    // The call layer's own text knows nothing of the direction that a hold has set.
-    const bool in_transit = reason == call_setup || reason == modification || reason == refresh;
+    const bool in_transit = reason == call_setup || reason == modification ||
+                            (reason == refresh && call.sdp.app_tells_direction());
     sip_call_options options =
         session_options(call, in_transit ? call.sdp.of_app() : call.sdp.write());
     options.refresher =
@@ -146,6 +146,8 @@ void sip_call_invites::send_new() {
     call_.note("sip_call::send_new_invite() to %#a:%u", client.remote().addr, client.remote().port);
     call_.dialog.begin_anew();
     call_.reliability.forget_received();
+    if (call_.media.is(sip_media_state::await_offer, sip_side::app)) // which comes too late now
+        call_.media.set_offerer(sip_side::network);
     sip_call_options options = new_invite_options(call_);
     if (call_.sig_app.has(sip_option::remote_cc) && !call_info_.empty())
         options.call_info = lib_string("<urn:x-cisco-remotecc:callinfo>;gci=%s", call_info_);
@@ -159,6 +161,8 @@ void sip_call_invites::send_again(sip_reinvite_reason reason) {
     call_.note("sip_call::send_reinvite(%s) to %#a:%u", sip_reinvite_reason_name(reason),
                client.remote().addr, client.remote().port);
     const sip_call_options options = reinvite_options(call_, reason);
+    if (reason == sip_reinvite_reason::modification)
+        call_.hold.note_told(options.sdp);
     call_.session_timer.restart();
     send(reason, options);
 }

@@ -72,6 +72,13 @@ void sip_do_without_answer(sip_call& call) {
     call.app_media.give_channels();
 }
 
+// In the 200 to an INVITE without offer it comes again, and the ACK has the answer.
+void sip_do_without_update(sip_call& call) {
+    const sip_tas_invite* opening = call.invites.opening();
+    if (!opening || sip_sdp_of(*opening->request()))
+        sip_do_without_answer(call);
+}
+
 void sip_end_exchange(sip_call& call) {
     if (!call.client() || call.invites.any_open())
         return;

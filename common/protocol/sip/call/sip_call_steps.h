@@ -23,6 +23,7 @@ void sip_end_exchange(sip_call& call);
 
 // The peer's answer was due, and can't come any more: the media stay as they were.
 void sip_do_without_answer(sip_call& call);
+void sip_do_without_update(sip_call& call); // the peer doesn't take the offer in that
 
 // The peer has been asked to transfer the call, and says nothing of the outcome.
 void sip_transfer_unanswered(sip_call& call);

@@ -82,6 +82,8 @@ void channels_descriptor::set_offer(const channels& offer, str::view description
     take_all_but_coders(offer, description);
     record.coders = std::move(taken);
     srtp_alternatives = alternatives;
+    if (record.type != channels_type::local && channels_has_srtp_alternatives(record))
+        note_srtp_streams();
     if (alternatives && record.type == channels_type::local &&
         (record.key.suite || channels_has_fingerprint(record)))
         add_srtp_alternatives();
@@ -100,6 +102,10 @@ void channels_descriptor::add_srtp_alternatives() {
                 record.add_coder(entry);
         }
     }
+    note_srtp_streams();
+}
+
+void channels_descriptor::note_srtp_streams() {
     for (const coder_entry& entry : record.coders)
         if (entry_is_srtp(entry))
             srtp_streams |= stream_bit(entry.number);

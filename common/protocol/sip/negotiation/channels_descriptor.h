@@ -47,6 +47,7 @@ public:
 private:
     void take_all_but_coders(const channels& from, str::view description);
     void add_srtp_alternatives();
+    void note_srtp_streams();
 
     sip_side side_;
 };

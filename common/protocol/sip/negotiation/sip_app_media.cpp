@@ -14,7 +14,22 @@ static const char* role_name(const channels_descriptor& side) {
     return side.offers() ? "offer" : side.answers() ? "answer" : "null";
 }
 
-call_media sip_app_media::hand_out(channels_command command, const channels& record) const {
+// Of two streams of sound, as phones offer them with and without SRTP, one may be closed.
+static channels without_closed_sound(channels record) {
+    const auto is_sound = [](const coder_entry& entry) {
+        return coder_among(audio_coders, entry.coder) || entry.coder == coder::dtmf;
+    };
+    if (std::ranges::any_of(record.coders, [&](const coder_entry& entry) {
+            return coder_among(audio_coders, entry.coder) && entry_has_port(entry);
+        }))
+        std::erase_if(record.coders, [&](const coder_entry& entry) {
+            return is_sound(entry) && !entry_has_port(entry);
+        });
+    return record;
+}
+
+call_media sip_app_media::hand_out(channels_command command, const channels& whole) const {
+    const channels record = without_closed_sound(whole);
     const bool relay = type() == channels_type::relay;
     call_media media{.channels =
                          record.encode_as(relay ? channels_type::relay : channels_type::remote),

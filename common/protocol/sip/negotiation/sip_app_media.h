@@ -28,6 +28,8 @@ public:
     const channels_descriptor& last_offer() const { return last_.offer; }
     bool had_sdp() const { return last_.had_sdp; }
     bool pauses() const { return last_.pauses; } // so it answers no offer before it goes on
+    // Else it doesn't hear what the peer has said last.
+    bool listens() const { return !last_.none_now && !last_.has_chosen; }
     void note_silence() { last_.pauses = last_.none_now; }
 
     void begin_exchange() { last_.wants_proposal = last_.has_chosen = false; }

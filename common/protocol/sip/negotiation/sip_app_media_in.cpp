@@ -434,6 +434,7 @@ void channels_intake::take_awaited_answer() {
 }
 
 void channels_intake::take_app_answer() {
+    call_.postponed_channels.drop_if_told(record_);
     app_.record = sip_shape_answer(record_, net_);
     if (!sdp_.empty() && !app_.set_sdp(sdp_))
         app_.sdp = {};

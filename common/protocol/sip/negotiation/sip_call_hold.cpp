@@ -101,8 +101,10 @@ void sip_call_hold::take_facility(const event& facility) {
             change_mode(to);
     };
     if (facility.is<fty_event_hold_notify>()) {
+        told_of_hold_ = true;
         turn(direction::sendrecv, direction::sendonly);
     } else if (facility.is<fty_event_retrieve_notify>()) {
+        told_of_hold_ = false;
         turn(direction::sendonly, direction::sendrecv);
     } else if (facility.is<fty_event_remote_hold>()) {
         if (call_.state() == sip_call_state::connected)

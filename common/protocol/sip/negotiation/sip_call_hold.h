@@ -23,6 +23,11 @@ public:
     // The peer is only held to tell it so.
     void hold_for_notify(bool held) { held_for_notify_ = held; }
     bool held_for_notify() const { return held_for_notify_; }
+    // The peer knows that the other party holds him. His own offers don't change that.
+    bool told_of_hold() const { return told_of_hold_; }
+    void note_told(const text& sdp) { // which may come from him who holds on the other side
+        told_of_hold_ |= str::contains(sdp.view(), "a=sendonly");
+    }
     // The next offer ends a hold, whatever else it says.
     void retrieve_with_offer() { offer_retrieves_ = true; }
     bool take_retrieve() { return std::exchange(offer_retrieves_, false); }
@@ -35,6 +40,7 @@ private:
     sip_call& call_;
     sdp::direction mode_ = sdp::direction::inactive;
     bool held_for_notify_ = false;
+    bool told_of_hold_ = false;
     bool offer_retrieves_ = false;
     bool retrieve_notify_due_ = false;
 };

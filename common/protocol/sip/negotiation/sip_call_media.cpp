@@ -38,9 +38,17 @@ void sip_call_media::set_offerer(sip_side offerer) {
 }
 
 void sip_call_media::await_app_offer() {
+    const channels& peer = net().record;
+    plain_peer_asks_ = channels_has_audio(peer) && !peer.key.suite &&
+                       !channels_has_fingerprint(peer) && !call_.client()->peer.same_make();
     change_state(sip_media_state::await_offer);
     set_offerer(sip_side::app);
     forget_both();
+}
+
+void sip_call_media::keep_asked_offer_plain() {
+    if (said_.app.offers() && std::exchange(plain_peer_asks_, false))
+        drop_srtp();
 }
 
 void sip_call_media::offer_mode() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/protocol/sip/negotiation/channels_descriptor.h"
+#include "common/protocol/sip/negotiation/sip_session_streams.h"
 #include "common/protocol/sip/sip_forward.h"
 
 namespace tarv_os {
@@ -20,8 +21,9 @@ struct sip_descriptions {
     channels_descriptor net{sip_side::network};
     channels_descriptor net_before{sip_side::network}; // its last offer
     channels_descriptor app{sip_side::app};
-    text nameless_streams;        // the peer's offer, if it had some that ours would lack
+    sip_session_streams streams;  // as the peer has said last
     bool message_session = false; // instant messages in place of media
+    channels agreed;              // what the peer had said when both sides agreed last
 
     void clear() {
         net.clear();
@@ -68,6 +70,8 @@ public:
     // The offer was refused. False: it had no keys to drop.
     bool offers_srtp() const { return said_.app.record.key.suite != srtp_suite::none; }
     void drop_srtp() { said_.app.drop_srtp(); }
+    // An offer that the peer has asked for can't be refused, so it keeps a plain call plain.
+    void keep_asked_offer_plain();
     void move_local_media(const ip_addr& from, const ip_addr& to);
     void forget_app() { said_.app.clear(); } // so that nothing passes for a repetition
     void forget_both() { said_.clear(); }
@@ -76,6 +80,7 @@ private:
     sip_call& call_;
     sip_descriptions& said_;
     sip_media_state state_ = sip_media_state::idle;
+    bool plain_peer_asks_ = false; // for an offer
 };
 
 } // namespace tarv_os

@@ -12,14 +12,6 @@ namespace tarv_os {
 
 using sdp::direction;
 
-// What has no name here, such as text or video in VP8, has no coder to be written.
-static bool is_named_stream(const channels& record, size_t number) {
-    return std::ranges::any_of(record.coders, [&](const coder_entry& entry) {
-        return entry.number == number && entry.coder != coder::unknown_audio &&
-               entry.coder != coder::unknown_video;
-    });
-}
-
 namespace {
 
 // One description from the network on its way into the exchange of a call.
@@ -45,10 +37,12 @@ private:
     std::optional<result> look_at_answer();
     void answer_closed_fax();
     void answer_inactive();
+    result answer_as_before();
 
     void follow_direction();
     result take_request();
     void take_response();
+    bool has_moved() const;
     void take_late_answer();
     void store_offer();
     void store_answer(const char* why = nullptr);
@@ -76,6 +70,7 @@ bool sdp_intake::decode(const char* description) {
     session_ = sdp::decode(text_, record_, net_.words);
     if (!session_)
         return false;
+    said_.streams.note(text_, record_);
     const uint64_t id = session_->id, version = session_->version;
     call_.note("sip_call::decode_session_description(0x%X) id=%llu,%llu version=%llu,%llu",
                call_.call_number, id, net_.id, version, net_.version);
@@ -137,7 +132,7 @@ std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
             direction_ = direction::inactive;
     }
     if (modifies() && unchanged_)
-        return result::no_change;
+        return answer_as_before();
     if (modifies() && (direction_ == direction::inactive || call_.app_media.pauses())) {
         answer_inactive();
         return result::no_change;
@@ -161,14 +156,25 @@ void sdp_intake::answer_closed_fax() {
 // No media will flow, so the call layer needn't be asked.
 void sdp_intake::answer_inactive() {
     const bool srtp = record_.key.suite || channels_has_fingerprint(record_);
+    const bool protects = app_.record.key.suite || channels_has_fingerprint(app_.record);
     media_.set_offerer(sip_side::network);
-    app_.keep_srtp_variant(srtp);
+    app_.keep_srtp_variant(srtp && (protects || !session_->mixed_profiles));
     app_.srtp_streams = net_.srtp_streams = session_->srtp_streams;
     channels_prefer_coder(app_.record, record_.coders.front());
-    if (!srtp)
-        app_.record.key.suite = srtp_suite::none;
+    if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
+        said_.agreed = {}; // a key is due when the sound comes back
     app_.next_version();
     call_.hold.peer_offers(direction_);
+}
+
+// With what the call layer has said last. That may have offered to encrypt, which this peer has
+// declined.
+sdp_intake::result sdp_intake::answer_as_before() {
+    if (channels_has_audio(record_) && !record_.key.suite && !channels_has_fingerprint(record_)) {
+        app_.record.key = {};
+        app_.record.audio.fingerprint = app_.record.video.fingerprint = {};
+    }
+    return result::no_change;
 }
 
 void sdp_intake::follow_direction() {
@@ -185,9 +191,7 @@ void sdp_intake::follow_direction() {
     }
     call_.hold.peer_offers(direction_);
     app_.next_version();
-    const bool lacks_our_key = record_.key.suite && !app_.record.key.suite; // after a plain hold
-    only_direction_ =
-        session_ && !net_.empty() && channels_equal(record_, net_.record) && !lacks_our_key;
+    only_direction_ = session_ && !net_.empty() && channels_equal(record_, said_.agreed);
     if (only_direction_ && net_.version != static_cast<uint64_t>(session_->version)) {
         net_.version = session_->version;
         app_.next_version();
@@ -204,10 +208,6 @@ void sdp_intake::store_offer() {
     net_.set_offer(record_, text_, session_->mixed_profiles);
     net_.srtp_streams = session_->srtp_streams;
     net_.modifying = false;
-    said_.nameless_streams = {};
-    for (size_t number = 1; number <= session_->sections.size(); ++number)
-        if (!is_named_stream(record_, number))
-            said_.nameless_streams = text(text_);
     store_session();
 }
 
@@ -229,7 +229,7 @@ sdp_intake::result sdp_intake::take_request() {
     if (said_.message_session)
         return result::handled;
     if (unchanged_ || only_direction_)
-        return result::no_change;
+        return answer_as_before();
     if (session_) {
         media_.change_state(offer_received);
         said_.net_before.copy_from(net_);
@@ -263,16 +263,28 @@ void sdp_intake::take_response() {
     store_session();
 }
 
+// The peer has another address or key than the other side knows.
+bool sdp_intake::has_moved() const {
+    const channels& before = net_.record;
+    if (record_.coders.empty() || before.coders.empty())
+        return false;
+    const coder_entry &now = record_.coders.front(), &then = before.coders.front();
+    return now.addr != then.addr || now.port != then.port || record_.key != before.key ||
+           record_.audio.fingerprint != before.audio.fingerprint;
+}
+
 // Outside of an exchange: to a re-INVITE that only changed the direction, or from another fork.
 void sdp_intake::take_late_answer() {
-    if (reason_ == sip_reinvite_reason::retrieve) {
+    const bool tell_other_side = call_.app_media.type() == channels_type::remote && has_moved();
+    if (reason_ == sip_reinvite_reason::retrieve ||
+        (reason_ == sip_reinvite_reason::retrieve_notify && tell_other_side)) {
         media_.set_offerer(sip_side::app);
         store_answer("MODIFY");
     } else if (reason_ == sip_reinvite_reason::retrieve_notify) {
         if (call_.app_media.type() != channels_type::relay || !record_.key.suite ||
             !call_.channel())
             return;
-        net_.record.key = record_.key;
+        net_.record.key = said_.agreed.key = record_.key;
         call_.channel()->media.activate();
     } else if (!modifies() && net_.answers()) {
         store_answer("CFNR");
@@ -351,7 +363,9 @@ sdp::options sip_call_sdp::options() const {
     if (call_.media.is(sip_media_state::offer_received, sip_side::app) &&
         (open.modifying() || open.update()))
         how.direction = direction::sendrecv; // the peer has asked for all that this side can do
-    if (call_.media.is_idle() && call_.app_media.pauses()) // for what it isn't asked
+    const bool speaks_for_app =
+        call_.media.is_idle() || call_.media.is(sip_media_state::answer_received, sip_side::app);
+    if (speaks_for_app && call_.app_media.pauses())
         how.direction = direction::inactive;
 
     if (!answer && call_.channel()) {
@@ -400,44 +414,6 @@ static std::string sdp_in_transit(std::string_view description, const sdp::optio
     return whole + turn;
 }
 
-// An answer has a media line for each of the offer's, in their order, and a later offer one for
-// each that the session has (RFC 3264, sections 6 and 8). Those that ours lacks are refused by the
-// peer's own line. The record is what it has offered; none for an offer of ours.
-static std::string with_refused_streams(const std::string& ours, std::string_view peers,
-                                        const channels* offered) {
-    constexpr std::string_view media = "m=";
-    std::vector<std::string_view> lines;
-    while (const auto line = sip_next_line(peers))
-        if (line->starts_with(media))
-            lines.push_back(*line);
-    std::string whole;
-    std::vector<std::string> sections;
-    for (std::string_view rest = ours; const auto line = sip_next_line(rest);) {
-        if (line->starts_with(media))
-            sections.emplace_back();
-        (sections.empty() ? whole : sections.back()).append(*line).append("\r\n");
-    }
-    if (offered && sections.size() >= lines.size())
-        return ours;
-
-    for (size_t i = 0; i < lines.size(); ++i) {
-        std::string_view rest = lines[i];
-        const std::string_view kind = str::take_word(rest);
-        str::take_word(rest); // the port
-        const auto own = std::ranges::find_if(
-            sections, [&](const std::string& section) { return section.starts_with(kind); });
-        if (own == sections.end() || (offered && !is_named_stream(*offered, i + 1))) {
-            whole += lib_string("%s 0 %s\r\n", kind, rest);
-        } else {
-            whole += *own;
-            sections.erase(own);
-        }
-    }
-    for (const std::string& section : sections)
-        whole += section;
-    return whole;
-}
-
 text sip_call_sdp::write() const {
     const ip_addr origin = call_.route.local_addr();
     call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
@@ -450,10 +426,23 @@ text sip_call_sdp::write() const {
                    sdp::address_type(origin), origin);
     if (!said_.app.sdp.empty() && has_only_nameless_sound(said_.app.record))
         return text(sdp_in_transit(said_.app.sdp, how));
-    const std::string description = sdp::encode(said_.app.record, how);
-    return text(said_.app.answers()
-                    ? with_refused_streams(description, said_.net.sdp.view(), &said_.net.record)
-                    : with_refused_streams(description, said_.nameless_streams.view(), nullptr));
+    return fitted(sdp::encode(said_.app.record, how), sip_session_streams::source::record);
+}
+
+text sip_call_sdp::fitted(std::string description, sip_session_streams::source from) const {
+    using role = sip_session_streams::role;
+    return text(said_.streams.fit(std::move(description), from,
+                                  said_.app.answers() ? role::answer : role::offer));
+}
+
+bool sip_call_sdp::app_tells_direction() const {
+    if (said_.message_session)
+        return true;
+    std::string_view rest = said_.app.sdp.view();
+    while (const auto line = sip_next_line(rest))
+        if (is_direction(*line))
+            return line->ends_with(sdp::direction_name(call_.hold.mode()));
+    return call_.hold.mode() == direction::sendrecv;
 }
 
 void sip_call_sdp::begin_message_session(const sip_socket_addr& local) {
@@ -463,7 +452,14 @@ void sip_call_sdp::begin_message_session(const sip_socket_addr& local) {
 }
 
 text sip_call_sdp::of_app() const {
-    return said_.app.sdp.empty() ? write() : said_.app.sdp;
+    const channels& app = said_.app.record;
+    const bool has_no_key = said_.app.answers() && !app.key.suite &&
+                            !channels_has_fingerprint(app) &&
+                            str::contains(said_.app.sdp.view(), "RTP/SAVP") && // as our phones say
+                            !str::contains(said_.app.sdp.view(), "a=crypto");
+    if (said_.app.sdp.empty() || has_no_key)
+        return write();
+    return fitted(std::string(said_.app.sdp.view()), sip_session_streams::source::other_side);
 }
 
 } // namespace tarv_os

@@ -16,8 +16,9 @@ public:
     enum class result : uint8_t { rejected, handled, no_change, unusable };
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
 
-    text write() const;  // none without coders
-    text of_app() const; // the call layer's own text, else written here
+    text write() const;               // none without coders
+    text of_app() const;              // the call layer's own text, else written here
+    bool app_tells_direction() const; // that text, as media flow now: it knows nothing of holds
 
     // Instant messages in place of media.
     void begin_message_session(const sip_socket_addr& local);
@@ -25,6 +26,7 @@ public:
 
 private:
     sdp::options options() const;
+    text fitted(std::string description, sip_session_streams::source from) const;
 
     sip_call& call_;
     sip_descriptions& said_;

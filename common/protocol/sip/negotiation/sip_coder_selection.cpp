@@ -52,7 +52,7 @@ bool offer_selection::other_profile(const coder_entry& offered, const coder_entr
 void offer_selection::consider(coder_entry offered, coder_entry answered) {
     if (!entries_match(offered, answered))
         return;
-    if (other_profile(offered, answered))
+    if (other_profile(offered, answered) || !entry_has_port(offered))
         answered.port = answered.multicast_port = 0;
     answered.number = offered.number;
     answered.xmit = answered.recv = offered.xmit = offered.recv =

@@ -20,6 +20,8 @@ void sip_media_agreement::settle() {
     channels_descriptor &net = said_.net, &app = said_.app;
     const channels_descriptor& offer = app.offers() ? app : net;
     const channels_descriptor& answer = app.answers() ? app : net;
+    // Before a key that this side refuses is dropped there.
+    channels peer{.key = net.record.key, .coders = net.record.coders};
     const bool selected = select_coders(*channel);
     if (leaves_caller_without_srtp()) {
         call_.note("sip_call::channels_updated(0x%X) No key for a caller who insists on SRTP!",
@@ -39,6 +41,8 @@ void sip_media_agreement::settle() {
         return call_.call_user()->coder_selection_failed();
     }
 
+    if (!refuses_fax_ && call_.app_media.listens())
+        said_.agreed = std::move(peer);
     sip_report_media(call_);
     if (call_.app_media.type() == channels_type::local && net.offers())
         call_.app_media.give_channels();

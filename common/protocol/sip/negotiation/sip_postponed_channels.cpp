@@ -5,6 +5,16 @@
 
 namespace tarv_os {
 
+void sip_postponed_channels::drop_if_told(const channels& answer) {
+    if (!given_ || given_->command != channels_command::proposal || answer.coders.empty())
+        return;
+    const coder_entry& told = answer.coders.front();
+    channels offer = channels::decode(given_->channels);
+    if (const coder_entry* same = offer.find_coder(told.coder);
+        same && same->addr == told.addr && same->port == told.port && offer.audio == answer.audio)
+        drop();
+}
+
 bool sip_postponed_channels::resume(const char* handler) {
     if (!given_)
         return false;

@@ -13,6 +13,7 @@ public:
     void keep(const private_event_media& given) { given_ = given; } // in place of earlier ones
     bool empty() const { return !given_; }
     void drop() { given_.reset(); }
+    void drop_if_told(const channels& answer); // by that, meanwhile
     // They come back to the call; false for none. The name is for the trace.
     bool resume(const char* handler = nullptr);
 

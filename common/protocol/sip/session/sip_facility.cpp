@@ -239,7 +239,8 @@ void call_services::hold_or_retrieve(const event& facility) {
             client_.name(), client_.level());
         return call_.hold.take_facility(facility);
     }
-    if (facility.is<fty_event_retrieve_notify>() && call_.hold.mode() == sdp::direction::sendrecv)
+    if (facility.is<fty_event_retrieve_notify>() && !call_.hold.told_of_hold() &&
+        call_.hold.mode() == sdp::direction::sendrecv)
         return;
 
     call_.hold.take_facility(facility);

@@ -88,7 +88,7 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     if (call.media.is(sip_media_state::answer_received, sip_side::network))
         call.app_media.give_channels();
     else
-        sip_do_without_answer(call);
+        sip_do_without_update(call);
 }
 
 static uint8_t cause_of_message_response(const SIPMessage& response) {

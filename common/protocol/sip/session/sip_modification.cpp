@@ -155,6 +155,7 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
 
     if (call_.media.app().empty())
         return call_.late_answer.await(sip_late_answer::due::final);
+    call_.media.keep_asked_offer_plain();
     call_.invites.send_ok(tas, call_.sdp.write());
     call_.media.answer_sent();
     call_.media.offer_sent();

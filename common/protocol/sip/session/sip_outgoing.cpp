@@ -199,8 +199,8 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
         call.give_facility(fty_event_remote_hold_result{});
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.give_facility(fty_event_remote_retrieve_result{});
-        if (call.hold.take_retrieve_notify())
-            call.give_facility(fty_event_retrieve_notify{});
+        if (call.hold.take_retrieve_notify() && call.hold.mode() != sdp::direction::recvonly)
+            call.give_facility(fty_event_retrieve_notify{}); // else the peer still holds
     }
 }
 

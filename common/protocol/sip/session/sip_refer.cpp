@@ -86,8 +86,9 @@ void sip_client::recv_refer(sip_tas& tas, SIPMessage& request) {
     sip_call* call = find_referred_call(*this, request);
     if (!call && request.has_header(sip_header::content_id) && target.scheme == sip_scheme::cid)
         return recv_cisco_remotecc(tas, request);
-    if (!call || (call->state() != sip_call_state::connected &&
-                  call->state() != sip_call_state::suspended)) {
+    // Who is on hold may transfer, too: a 481 would end his call (RFC 3261, section 12.2.1.2).
+    if (!call || call->state() < sip_call_state::connected ||
+        call->state() == sip_call_state::disconnected) {
         tas.xmit_response(481);
         return unregister_if_unused();
     }

@@ -106,7 +106,8 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
 // ---- A better INVITE. Each step is false when it has nothing to try.
 
 static bool drop_refused_srtp(sip_call& call, unsigned code) {
-    if ((code != 488 && code != 415) || !call.media.offers_srtp())
+    const bool offers_dtls = channels_has_fingerprint(call.media.app().record);
+    if ((code != 488 && code != 415) || !(call.media.offers_srtp() || offers_dtls))
         return false;
     const sip_client& client = *call.client();
     client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering media encryption ...",
@@ -175,16 +176,23 @@ static void offer_audio_alone(sip_call& call) {
 }
 
 // True when the offer will be made again.
+static bool offer_plain_media(sip_call& call, unsigned code) {
+    if (!call.media.is(sip_media_state::await_answer, sip_side::network) ||
+        coder_bit(channels_first_coder(call.media.app().record)) & t38_coders ||
+        !drop_refused_srtp(call, code))
+        return false;
+    call.media.change_state(sip_media_state::offer_received, "488");
+    call.invites.retry_after(plain_media_retry_ticks);
+    return true;
+}
+
 static bool on_modification_rejected(sip_call& call, unsigned code) {
     const uint16_t offered = channels_first_coder(call.media.app().record);
     debug::printf("SIP: Outgoing reINVITE(%s) failed with %u", coder_text(offered), code);
     const bool fax = coder_bit(offered) & t38_coders;
+    if (offer_plain_media(call, code))
+        return true;
     if (call.media.is(sip_media_state::await_answer, sip_side::network)) {
-        if (!fax && drop_refused_srtp(call, code)) {
-            call.media.change_state(sip_media_state::offer_received, "488");
-            call.invites.retry_after(plain_media_retry_ticks);
-            return true;
-        }
         if (fax && channels_has_audio(call.media.app().record))
             offer_audio_alone(call);
         else if (call.channel())
@@ -222,11 +230,17 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     case sip_reinvite_reason::hold:
         call.give_facility(fty_event_remote_hold_result{.error = 1});
         break;
-    case sip_reinvite_reason::retrieve: // without an error: the call layer would stay on hold
+    case sip_reinvite_reason::retrieve:
+        if (offer_plain_media(call, response.response_code()))
+            return call.hold.retrieve_with_offer();
+        // Without an error: the call layer would stay on hold.
         call.give_facility(fty_event_remote_retrieve_result{});
         break;
     case sip_reinvite_reason::hold_notify:
     case sip_reinvite_reason::retrieve_notify:
+        if (drop_refused_srtp(call, response.response_code()))
+            return call.invites.send_again(reason);
+        break;
     case sip_reinvite_reason::obsolete:
         break;
     }
@@ -334,7 +348,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (requests.has(sip_purpose::refresh, transaction)) {
         call->lose_session();
     } else if (requests.has(sip_purpose::media, transaction)) {
-        sip_do_without_answer(*call);
+        sip_do_without_update(*call);
     } else if (requests.has(sip_purpose::message, transaction)) {
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
     } else if (requests.has(sip_purpose::dtmf, transaction)) {

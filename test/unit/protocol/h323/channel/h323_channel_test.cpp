@@ -120,6 +120,27 @@ TEST(h323_channel, protects_the_media_as_both_sides_allow) {
     }
 }
 
+// The PBX has no settings of its own for a call that it passes on.
+TEST(h323_channel, the_keys_of_a_sip_phone_reach_the_h323_phone) {
+    channel_rig rig;
+    leg &pbx = rig.add({}), &phone = rig.add({.coder = coder::g711a,
+                                              .frame = 20,
+                                              .srtp = srtp_suite::aes128_80,
+                                              .keying = srtp_keying::sdes});
+    const auto offer = [](uint8_t key) {
+        channels made = channels::decode(
+            descriptor_of(channels_type::remote, {coder::g711a}, {ip_addr::v4(10, 0, 0, 9), 6000}));
+        made.key.suite = srtp_suite::aes128_80;
+        made.key.material.fill(key);
+        return made.encode();
+    };
+    rig.connect(pbx, phone, offer(1));
+    EXPECT_EQ(phone.rtp()->remote.peer_key.material[0], 1);
+    pbx.order(leg::channels_facility, {offer(2), channels_command::proposal});
+    serial_queue_run();
+    EXPECT_EQ(phone.rtp()->remote.peer_key.material[0], 2);
+}
+
 TEST(h323_channel, raises_an_alarm_without_common_ground) {
     const uint16_t alaw[] = {coder::g711a}, g729[] = {coder::g729};
     for (const h323_media_settings& settings : {with_efc, slow_and_tunneled}) {

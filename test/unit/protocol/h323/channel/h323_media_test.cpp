@@ -88,18 +88,20 @@ public:
                 .tell(sig_event_conn{
                     .media = {channel_rig::own_media(), channels_command::select, -1}});
         } else {
-            phone_call(phone_line.new_call(with_channel::yes))
-                .tell(sig_event_setup{
-                    .media = {channel_rig::own_media(), channels_command::proposal, -1}});
-            h323_leg = &trunk.accept();
-            sip_leg =
-                &sip.dial({.cdpn = party_number::from_text("100"), .media = trunk.offer().media});
+            dial();
         }
         settle(6000);
         if (sip_calls) {
             sip.peer.join(sip.last("200"));
             sip.request("ACK");
         }
+    }
+    void dial() { // the H.323 phone does
+        phone_call(phone_line.new_call(with_channel::yes))
+            .tell(sig_event_setup{
+                .media = {channel_rig::own_media(), channels_command::proposal, -1}});
+        h323_leg = &trunk.accept();
+        sip_leg = &sip.dial({.cdpn = party_number::from_text("100"), .media = trunk.offer().media});
     }
     // Passes on what the two legs say until both are silent. The SIP phone answers each INVITE.
     void settle(unsigned sip_port) {
@@ -130,6 +132,7 @@ public:
     h323_line& trunk = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
     h323_line& phone_line = rig.b.add_line({.addr = rig.a.addr, .port = 1720});
     app_call *sip_leg = nullptr, *h323_leg = nullptr, *phone = nullptr;
+    std::string sip_direction = "sendrecv"; // as the SIP phone answers
 
 private:
     packet phone_hears() const { return phone->last<sig_event_channels>().media.channels; }
@@ -141,7 +144,7 @@ private:
                      channel_event_unpause_done>())
                 to.channel.tell(std::move(e));
         for (event& e : std::exchange(from.events, {}))
-            if (e.is<sig_event_alert, sig_event_conn, sig_event_channels>())
+            if (e.is<sig_event_alert, sig_event_progress, sig_event_conn, sig_event_channels>())
                 to.tell(std::move(e));
         return any;
     }
@@ -149,13 +152,30 @@ private:
         if (!str::contains(sip.sent(), "INVITE"))
             return false;
         sip.peer.join(sip.last("INVITE"));
-        sip.respond("INVITE", 200, {"", sdp_of_peer(++version_, "", port)});
+        const std::string direction = "a=" + sip_direction + "\r\n";
+        sip.respond("INVITE", 200, {"", sdp_of_peer(++version_, direction, port)});
         return true;
     }
 
     const remembering_rtp::in_use rtp_;
     unsigned version_ = 1;
 };
+
+// The answer has his own address, so he would hear himself.
+TEST(h323_media, who_is_held_by_an_h323_phone_sends_nothing) {
+    for (const uint32_t options : {efc_call | call_option::no_efc, +call_option::faststart, 0u}) {
+        sip_meets_h323 box(options);
+        box.connect(true);
+        box.phone->channel.tell(channel_event_media_reject{});
+        box.phone->channel.tell(channel_event_pause{});
+        for (int second = 0; second < 7; ++second) { // the ACK waits for six
+            box.settle(6000);
+            run_for(ticks_per_second);
+        }
+        EXPECT_TRUE(box.sip.last("ACK").body().ends_with("a=inactive\r\n")) << options;
+        hang_up(box.rig, *box.h323_leg, *box.phone);
+    }
+}
 
 TEST(h323_media, a_sip_phone_and_an_h323_phone_find_each_other_also_after_a_pause) {
     for (const uint32_t options : kinds_of_call)
@@ -176,6 +196,27 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_find_each_other_also_after_a_paus
             }
             box.settle(6002);
             box.expect_media(6002);
+            hang_up(box.rig, *box.h323_leg, *box.phone);
+        }
+}
+
+// Announcements may come from a server, and a phone that doesn't answer may be followed by another.
+TEST(h323_media, an_h323_phone_follows_who_answers_elsewhere_than_it_rang) {
+    for (const uint32_t options : kinds_of_call)
+        for (const unsigned ringing : {180, 183}) {
+            if (!(options & call_option::faststart))
+                continue; // nothing is agreed before the answer
+            SCOPED_TRACE(lib_string("options %x, %u", options, ringing));
+            sip_meets_h323 box(options);
+            box.dial();
+            box.sip.peer.join(box.sip.last("INVITE"));
+            box.sip.sent();
+            box.sip.respond("INVITE", ringing, {"", sdp_of_peer()});
+            box.settle(6000);
+            box.expect_media(6000);
+            box.sip.respond("INVITE", 200, {"", sdp_of_peer(2, "", 6100)});
+            box.settle(6100);
+            box.expect_media(6100);
             hang_up(box.rig, *box.h323_leg, *box.phone);
         }
 }
@@ -219,38 +260,79 @@ TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
         }
 }
 
-// While it holds the call it answers nothing.
-TEST(h323_media, a_sip_phone_moves_while_an_h323_phone_holds) {
-    for (const uint32_t options : kinds_of_call) {
-        if (options == efc_call)
-            continue; // such phones hold in another way
-        SCOPED_TRACE(options);
-        sip_meets_h323 box(options);
-        box.connect(true);
-        const auto pass_time = [&](unsigned port) {
-            for (int second = 0; second < 3; ++second) {
-                box.settle(port);
-                run_for(ticks_per_second);
-            }
-        };
-        box.phone->channel.tell(channel_event_media_reject{});
-        box.phone->channel.tell(channel_event_pause{});
-        pass_time(6000);
-
-        for (const char* offer : {"", "m=audio 6100 RTP/AVP 8"}) {
-            const std::string sdp = *offer ? sdp_at("10.0.0.9", offer, 5) : "";
-            box.sip.request("INVITE", {.body = sdp});
-            box.sip.sent();
-            EXPECT_EQ(box.sip.messages.back().kind(), "200");
-            EXPECT_TRUE(box.sip.messages.back().body().ends_with("a=inactive\r\n"));
-            box.sip.request("ACK", {.body = *offer ? "" : sdp_of_peer(4, "a=inactive\r\n")});
+// While it holds the call it answers nothing. The SIP phone may hold, too, and longer.
+void expect_to_meet_after_a_hold(uint32_t options, bool sip_holds) {
+    SCOPED_TRACE(lib_string("options %x, %s", options, sip_holds ? "both hold" : ""));
+    sip_meets_h323 box(options);
+    box.connect(true);
+    const auto pass_time = [&](unsigned port) {
+        for (int second = 0; second < 7; ++second) { // the ACK waits for six
+            box.settle(port);
+            run_for(ticks_per_second);
         }
+    };
+    box.phone->channel.tell(channel_event_media_reject{});
+    box.phone->channel.tell(channel_event_pause{});
+    pass_time(6000);
 
-        box.phone->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
-        pass_time(6100);
-        box.expect_media(6100);
-        hang_up(box.rig, *box.h323_leg, *box.phone);
+    for (const char* offer : {"", "m=audio 6100 RTP/AVP 8"}) {
+        const std::string sdp = *offer ? sdp_at("10.0.0.9", offer, 5) : "";
+        box.sip.request("INVITE", {.body = sdp});
+        box.sip.sent();
+        EXPECT_EQ(box.sip.messages.back().kind(), "200");
+        EXPECT_TRUE(box.sip.messages.back().body().ends_with("a=inactive\r\n"));
+        box.sip.request("ACK", {.body = *offer ? "" : sdp_of_peer(4, "a=inactive\r\n")});
     }
+
+    const auto offer = [&](const std::string& direction, unsigned version) {
+        const std::string lines = lib_string("m=audio 6100 RTP/AVP 8;a=%s", direction);
+        box.sip.request("INVITE", {.body = sdp_at("10.0.0.9", lines, version)});
+        box.settle(6100);
+        EXPECT_EQ(box.sip.messages.back().kind(), "200");
+        box.sip.request("ACK");
+    };
+    if (sip_holds)
+        offer(box.sip_direction = "sendonly", 6);
+    box.phone->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
+    pass_time(6100);
+    if (sip_holds)
+        offer("sendrecv", 9);
+    box.expect_media(6100);
+    hang_up(box.rig, *box.h323_leg, *box.phone);
+}
+
+TEST(h323_media, a_sip_phone_moves_while_an_h323_phone_holds) {
+    for (const uint32_t options : kinds_of_call)
+        if (options != efc_call) // such phones hold in another way
+            for (const bool sip_holds : {false, true})
+                expect_to_meet_after_a_hold(options, sip_holds);
+}
+
+// An offer that nobody has answered was no news.
+TEST(h323_media, an_h323_phone_hears_at_last_where_a_sip_phone_has_moved_while_both_held) {
+    sip_meets_h323 box(+call_option::faststart);
+    box.connect(true);
+    unsigned version = 2;
+    const auto offer = [&](unsigned port, const std::string& direction) {
+        const std::string lines = lib_string("m=audio %u RTP/AVP 8;a=%s", port, direction);
+        box.sip.request("INVITE", {.body = sdp_at("10.0.0.9", lines, version += 10)});
+        for (int second = 0; second < 40; ++second) {
+            box.settle(port);
+            run_for(ticks_per_second);
+        }
+        box.sip.request("ACK");
+    };
+    offer(6000, box.sip_direction = "inactive");
+    box.phone->channel.tell(channel_event_media_reject{});
+    box.phone->channel.tell(channel_event_pause{});
+    offer(6100, "sendrecv");
+    EXPECT_EQ(box.sip.last("504").kind(), "504");
+    offer(6100, "inactive");
+    box.phone->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
+    box.settle(6100);
+    offer(6100, box.sip_direction = "sendrecv");
+    box.expect_media(6100);
+    hang_up(box.rig, *box.h323_leg, *box.phone);
 }
 
 // It can't be told, and goes on as it was. So does the call.

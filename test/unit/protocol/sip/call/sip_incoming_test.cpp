@@ -360,6 +360,19 @@ TEST(sip_incoming, new_media_before_the_answer_are_offered_by_update) {
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
 }
 
+TEST(sip_incoming, the_ack_has_the_answer_when_the_peer_takes_no_update) {
+    incoming_rig rig;
+    rig.request("INVITE");
+    app_call& app = rig.accept();
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    rig.respond("UPDATE", 403);
+    app.tell(sig_event_conn{.media = app_media(channels_command::proposal)});
+    rig.peer.join(rig.last("200"));
+    app.forget();
+    rig.request("ACK", {.body = sdp_of_peer()});
+    EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
+}
+
 // A hold shows it: that waits while an exchange is open.
 TEST(sip_incoming, an_answer_that_can_not_come_any_more_is_not_awaited) {
     void (*const cases[])(incoming_rig&) = {
@@ -505,6 +518,21 @@ TEST(sip_incoming, after_a_race_for_an_offer_the_first_to_try_again_gets_one) {
     EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::request);
     app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
     EXPECT_EQ(rig.sent(), "INVITE ACK 200");
+}
+
+TEST(sip_incoming, media_that_an_answer_has_told_are_not_offered_behind_it) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
+    call_media with_key = app_media(channels_command::proposal, 4002);
+    channels offer = channels::decode(with_key.channels);
+    offer.key = {.tag = 1, .suite = srtp_suite::aes128_80}; // the peer has none
+    with_key.channels = offer.encode();
+    app.tell(sig_event_channels{.media = with_key});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "", 6002)});
+    app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    rig.pass(ticks_per_second);
+    EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
 
 TEST(sip_incoming, when_both_ask_for_an_offer_the_peer_is_asked_again) {

@@ -105,6 +105,17 @@ TEST_F(sip_local_media, a_protected_call_has_its_key_again_after_a_hold_in_the_c
     EXPECT_TRUE(back.starts_with("m=audio 16384 RTP/SAVP 8 13;a=crypto:3 ")) << back;
 }
 
+// Its peer may have gone meanwhile, and hand the call on.
+TEST_F(sip_local_media, a_key_that_was_refused_is_no_news_after_a_hold) {
+    const std::string offer = "m=audio 6000 RTP/AVP 8;" + crypto_line;
+    answer(offer, {.coder = coder::g711a});
+    rig.request("INVITE", offering(offer + ";a=inactive", 2));
+    rig.request("ACK");
+    engine();
+    rig.request("INVITE", offering(offer, 3));
+    EXPECT_EQ(engine(), "sendrecv;");
+}
+
 TEST_F(sip_local_media, dtls_needs_no_candidates) {
     const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
     const candidate_section own{.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")},

@@ -13,10 +13,10 @@ namespace {
 
 using enum channels_command;
 
-call_media protected_media_of(const char* coders) {
+call_media protected_media_of(const char* coders, channels_command command = select) {
     channels record = record_of(coders);
     record.key = {.tag = 3, .suite = srtp_suite::aes128_80, .material = {1}};
-    return {.channels = record.encode(), .command = select, .channel = -1};
+    return {.channels = record.encode(), .command = command, .channel = -1};
 }
 
 // What the call layer has from a SIP call on its other side.
@@ -130,6 +130,33 @@ TEST(sip_media, refused_streams_keep_their_line_in_later_offers) {
     app.tell(sig_event_channels{.media = media_of("G711A H264", proposal)});
     EXPECT_EQ(lines_of(rig.last("INVITE").body()),
               "m=text 0 RTP/AVP 98;m=audio 4000 RTP/AVP 8 13;m=video 4000 RTP/AVP 102");
+    rig.respond("INVITE", 200,
+                offering("m=text 0 RTP/AVP 98;m=audio 6000 RTP/AVP 8;"
+                         "m=video 0 RTP/AVP 102",
+                         3));
+    app.tell(sig_event_channels{.media = media_of("G711A", proposal, channels_type::remote, 4002)});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()),
+              "m=text 0 RTP/AVP 98;m=audio 4002 RTP/AVP 8 13;m=video 0 RTP/AVP 102");
+}
+
+// The other phone has offered these streams, and the callee may write our lines back to us.
+TEST(sip_media, refused_streams_keep_their_line_in_calls_that_begin_here) {
+    const std::string text_line = "m=text 0 RTP/AVP 98;";
+    for (const char* way : {"a=sendonly", "a=inactive"}) {
+        SCOPED_TRACE(way);
+        sip_gateway_rig rig;
+        app_call& app = rig.dial(
+            {.cdpn = party_number::from_text("100"),
+             .media = sdp_media(sdp_at("10.0.0.8", "m=text 7 RTP/AVP 98;m=audio 4000 RTP/AVP 8"),
+                                proposal)});
+        rig.peer.join(rig.last("INVITE"));
+        rig.respond("INVITE", 200, offering(text_line + "m=audio 6000 RTP/AVP 8"));
+        rig.request("INVITE", offering(text_line + "m=audio 6000 RTP/AVP 8;" + way, 2));
+        EXPECT_EQ(lines_of(rig.last("200").body()), text_line + "m=audio 4000 RTP/AVP 8 13");
+        rig.request("ACK");
+        app.tell(sig_event_channels{.media = media_of("T38UDP", proposal)});
+        EXPECT_EQ(lines_of(rig.last("INVITE").body()), text_line + "m=image 4000 udptl t38");
+    }
 }
 
 TEST(sip_media, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
@@ -145,6 +172,9 @@ TEST(sip_media, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
         {secure + crypto_line, media_of("G711A", select), "488", ""},
         {secure + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/SAVP 8 13",
          "P-Sig-Options: Sending-Complete\r\n"}, // our own stack can do without
+        {secure + crypto_line + ";m=audio 0 RTP/AVP 8", media_of("G711A", select), "200",
+         "m=audio 4000 RTP/SAVP 8 13;m=audio 0 RTP/AVP 8 13",
+         "P-Sig-Options: Sending-Complete\r\n"},
         {secure + unknown_suite, media_of("G711A", select), "488", ""},
         {"m=audio 6002 UDP/TLS/RTP/SAVP 8", media_of("G711A", select), "488", ""},
         {plain + "m=video 6002 UDP/TLS/RTP/SAVP 99;a=rtpmap:99 H264/90000",
@@ -183,6 +213,123 @@ TEST(sip_media, only_an_offer_that_allows_it_is_repeated_in_the_clear) {
         EXPECT_EQ(rig.sent(), insists ? "ACK" : "ACK INVITE");
         EXPECT_EQ(str::contains(app.heard_to_the_end(), "SIG_REL"), insists);
     }
+}
+
+// The other side could have encrypted, but this peer didn't.
+TEST(sip_media, a_plain_call_stays_plain_when_it_is_refreshed_or_held) {
+    const std::string plain = "m=audio 6100 RTP/AVP 8;";
+    sip_gateway_rig rig;
+    rig.dial({.cdpn = party_number::from_text("100"),
+              .media = sdp_media(sdp_at("10.0.0.8", "m=audio 6000 RTP/AVP 8;" + crypto_line),
+                                 proposal)});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering(plain));
+    for (const auto& [direction, version] :
+         {std::pair("", 1u), {"a=sendonly", 2u}, {"a=sendrecv", 3u}, {"a=sendrecv", 3u}}) {
+        SCOPED_TRACE(version);
+        rig.request("INVITE", offering(plain + direction, version));
+        EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}),
+                  "m=audio 6000 RTP/AVP 8 13");
+        rig.request("ACK");
+    }
+}
+
+// A phone that knows no SRTP refuses it each time.
+TEST(sip_media, who_refuses_srtp_is_retrieved_in_the_clear) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.tell_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    app.tell_facility(fty_event_remote_retrieve{});
+    app.tell(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+    ASSERT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/SAVP 8 13");
+    rig.respond("INVITE", 488);
+    rig.pass(ticks_per_second);
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
+              "m=audio 4000 RTP/AVP 8 13;a=sendrecv");
+}
+
+// Many phones make a new key for each description.
+TEST(sip_media, the_other_side_learns_the_new_key_or_port_of_who_was_held) {
+    for (const char* now : {"m=audio 6000 RTP/AVP 8", "m=audio 6002 RTP/AVP 8"}) {
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        app.tell_facility(fty_event_hold_notify{});
+        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+        app.tell_facility(fty_event_retrieve_notify{});
+        app.heard();
+        rig.respond("INVITE", 200, offering(now, 3));
+        EXPECT_EQ(str::contains(app.heard(), "SIG_CHANNELS"), str::contains(now, "6002")) << now;
+    }
+}
+
+// An offer in a response can't be refused.
+TEST(sip_media, who_speaks_in_the_clear_and_asks_for_an_offer_gets_a_plain_one) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    rig.request("INVITE");
+    app.tell(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+    EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4000 RTP/AVP 8 13");
+}
+
+// He got the answer of somebody who holds.
+TEST(sip_media, a_new_party_hears_that_who_held_the_last_one_retrieves) {
+    sip_gateway_rig rig;
+    app_call& app = rig.dial({.cdpn = party_number::from_text("100"), .media = {.channel = -1}});
+    app.tell(sig_event_channels{.media = {.command = request}});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8"));
+    app.tell(sig_event_channels{
+        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), select)});
+    ASSERT_EQ(lines_of(rig.last("ACK").body(), {"a=send"}), "a=sendonly");
+    rig.sent();
+    app.tell_facility(fty_event_retrieve_notify{});
+    EXPECT_EQ(rig.sent(), "INVITE");
+}
+
+TEST(sip_media, who_was_held_hears_of_his_retrieval_whatever_he_has_offered) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.tell_facility(fty_event_hold_notify{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3)); // he has moved
+    app.tell(sig_event_channels{
+        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), select)});
+    rig.request("ACK");
+    rig.sent();
+    app.tell_facility(fty_event_retrieve_notify{});
+    ASSERT_EQ(rig.sent(), "INVITE");
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendrecv");
+}
+
+TEST(sip_media, a_refresh_neither_holds_nor_retrieves) {
+    sip_gateway_rig rig;
+    rig.request("INVITE", {"Session-Expires: 90;refresher=uas\r\n", sdp_of_peer()});
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{
+        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendrecv"), select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    app.tell_facility(fty_event_hold_notify{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+    rig.sent();
+    rig.pass(45 * ticks_per_second);
+    ASSERT_EQ(rig.sent(), "INVITE");
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendonly");
+}
+
+TEST(sip_media, who_still_holds_has_not_retrieved) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendonly", 2));
+    rig.request("ACK");
+    app.tell_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 3));
+    app.tell_facility(fty_event_remote_retrieve{});
+    app.tell(sig_event_channels{.media = media_of("G711A", proposal)});
+    app.heard();
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=sendonly", 4));
+    EXPECT_FALSE(str::contains(app.heard(), "FTY_RETRIEVE_NOTIFY"));
 }
 
 TEST(sip_media, a_call_in_opus_can_be_held) {
@@ -237,6 +384,19 @@ TEST(sip_media, an_answer_that_does_not_come_costs_the_reinvite_but_not_the_call
     app.tell_facility(fty_event_remote_hold{});
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=inactive"}),
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
+}
+
+// It comes from another phone, which may take three seconds. Were it too late, both would be asked
+// again, without end.
+TEST(sip_media, an_ack_waits_for_the_answer_of_a_slow_phone) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_outgoing();
+    app.tell(sig_event_channels{.media = media_of("", request)});
+    rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
+    rig.pass(3 * ticks_per_second);
+    app.tell(sig_event_channels{.media = media_of("G711A", select)});
+    EXPECT_EQ(rig.sent(), "INVITE ACK");
+    EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
 TEST(sip_media, after_an_unpause_the_references_decide_who_acts) {
@@ -367,6 +527,59 @@ TEST_P(sip_joined_media, one_peer_is_asked_for_an_offer_and_gets_the_answer_of_t
     EXPECT_EQ(rig.sent(), "ACK ACK");
     EXPECT_EQ(rig.last("ACK").header("Call-ID"), asked.header("Call-ID"));
     EXPECT_EQ(rig.last("ACK").body(), answer.body);
+}
+
+TEST_P(sip_joined_media, each_peer_hears_of_the_streams_of_its_own_session) {
+    const std::string sound = "m=audio 6000 RTP/AVP 8",
+                      refused_video = sound + ";m=video 0 RTP/AVP 96";
+    rig.request("INVITE", offering(sound + ";m=video 6002 RTP/AVP 96;a=rtpmap:96 H264/90000"));
+    a = &rig.accept();
+    a->tell(sig_event_conn{.media = media_of("G711A", select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    const std::string call_with_video(rig.last("200").header("Call-ID"));
+    b = &rig.connect_outgoing();
+    const auto has_video = [&](const char* request) {
+        return rig.last(request).header("Call-ID") == call_with_video;
+    };
+    a->forget();
+    b->forget();
+    rig.sent();
+
+    unpause();
+    for (const bool offers : {false, true}) { // the first to be asked makes the offer
+        ASSERT_EQ(rig.sent(), "INVITE");
+        EXPECT_EQ(lines_of(rig.last("INVITE").body()), offers ? refused_video : "");
+        rig.respond("INVITE", 200,
+                    offering(offers || has_video("INVITE") ? refused_video : sound, 3));
+        pass_on();
+    }
+    EXPECT_EQ(rig.sent(), "ACK ACK");
+    EXPECT_EQ(lines_of(rig.last("ACK").body()), has_video("ACK") ? refused_video : sound);
+}
+
+TEST_P(sip_joined_media, streams_keep_their_order_in_each_session) {
+    const std::string sound = "m=audio 6000 RTP/AVP 8", video = "m=video 6002 RTP/AVP 96";
+    const std::string sound_first = sound + ";" + video, video_first = video + ";" + sound;
+    rig.request("INVITE", offering(sound_first));
+    a = &rig.accept();
+    a->tell(sig_event_conn{.media = media_of("G711A H264", select)});
+    const std::string first_call(rig.last("200").header("Call-ID"));
+    rig.request("ACK");
+    b = &rig.connect_outgoing();
+    a->forget();
+    b->forget();
+    rig.sent();
+
+    unpause();
+    const bool asks_first_call = rig.last("INVITE").header("Call-ID") == first_call;
+    const std::string& offer = asks_first_call ? sound_first : video_first;
+    rig.respond("INVITE", 200, offering(offer, 3));
+    pass_on();
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()), sound_first);
+    rig.respond("INVITE", 200, offering(sound_first, 3));
+    pass_on();
+    EXPECT_EQ(lines_of(rig.last("ACK").body()), offer);
 }
 
 TEST_P(sip_joined_media, an_invite_without_offer_goes_on_without_one) {

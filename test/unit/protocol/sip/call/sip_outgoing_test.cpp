@@ -655,5 +655,19 @@ TEST(sip_outgoing, an_announcement_at_the_end_needs_a_peer_that_understands_it) 
     EXPECT_EQ(rig.sent(), "BYE");
 }
 
+// It leaves after four seconds without one, and asks the callee for his.
+TEST(sip_outgoing, channels_that_come_behind_their_invite_answer_the_callee) {
+    sip_gateway_rig rig;
+    app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
+                              .media = {.command = channels_command::proposal, .channel = -1}});
+    rig.pass(4 * ticks_per_second);
+    ASSERT_EQ(rig.sent(), "INVITE");
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal)});
+    rig.respond("INVITE", 200, {"", sdp_of_peer()});
+    app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+    ASSERT_EQ(rig.sent(), "ACK");
+    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
+}
+
 } // namespace
 } // namespace tarv_os

@@ -143,6 +143,15 @@ TEST(sip_transfer, a_refer_for_two_calls_that_end_here_has_the_call_layer_join_t
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().id, 7u);
 }
 
+TEST(sip_transfer, who_is_on_hold_may_ask_for_it) {
+    talking_rig rig;
+    rig.app.tell_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.refer("<sip:300@a>");
+    ASSERT_EQ(rig.sent(), "INVITE ACK 202");
+    EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().rerouting.digits(), "300");
+}
+
 TEST(sip_transfer, a_refer_outside_of_the_dialog_names_it_and_may_replace_one_elsewhere) {
     talking_rig rig;
     sip_peer outside{.call_id = "c2"};
@@ -237,6 +246,12 @@ TEST(sip_facility, each_has_its_request) {
     }
 }
 
+std::string direction_of(const sip_sent& message) {
+    const std::string body = message.body();
+    const size_t at = body.rfind("a=") + 2;
+    return body.substr(at, body.find('\r', at) - at);
+}
+
 TEST(sip_facility, a_call_that_is_not_yet_answered_can_be_rerouted) {
     sip_gateway_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer()});
@@ -297,6 +312,37 @@ TEST(sip_facility, the_peer_holds_and_a_transfer_retrieves) {
     rig.refer("<sip:300@a>");
     EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_REMOTE_HOLD) SIG_FACILITY(FTY_REMOTE_RETRIEVE) "
                                "SIG_FACILITY(FTY_CT_INITIATE)");
+}
+
+// Each end of a hold is told, though the other one lasts.
+TEST(sip_facility, both_hold_and_each_ends_his_own) {
+    for (const bool peer_first : {true, false}) {
+        SCOPED_TRACE(peer_first ? "the peer retrieves first" : "the call layer retrieves first");
+        talking_rig rig;
+        unsigned version = 2;
+        std::string directions;
+        const auto peer_says = [&](const std::string& direction) {
+            rig.request("INVITE", {.body = sdp_of_peer(version++, "a=" + direction + "\r\n")});
+            directions += direction_of(rig.last("200")) + " ";
+            rig.request("ACK");
+        };
+        const auto app_says = [&](event notice, const std::string& answer) {
+            rig.app.tell_facility(std::move(notice));
+            directions += direction_of(rig.last("INVITE")) + " ";
+            rig.respond("INVITE", 200, {.body = sdp_of_peer(version++, "a=" + answer + "\r\n")});
+        };
+        peer_says("sendonly");
+        app_says(fty_event_hold_notify{}, "sendonly");
+        if (peer_first)
+            peer_says("sendrecv");
+        app_says(fty_event_retrieve_notify{}, peer_first ? "sendrecv" : "sendonly");
+        if (!peer_first)
+            peer_says("sendrecv");
+        EXPECT_EQ(directions, peer_first ? "recvonly recvonly sendrecv sendrecv "
+                                         : "recvonly recvonly recvonly sendrecv ");
+        EXPECT_EQ(rig.app.heard(),
+                  "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
+    }
 }
 
 TEST(sip_facility, the_peer_is_told_that_it_is_held_as_the_options_say) {
