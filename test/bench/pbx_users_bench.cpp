@@ -64,3 +64,26 @@ static void pbx_import_row_among_many(benchmark::State& state) {
     });
 }
 RATIO_BENCHMARK(pbx_import_row_among_many);
+
+// Where everybody sees everybody's calls, 2000 users make four million such pairs.
+static void pbx_pair_that_sees_each_other(benchmark::State& state) {
+    constexpr int count = 1000;
+    constexpr double limit = 32;
+    for (auto _ : state) {
+        pbx_rig rig;
+        const auto octets_for = [&](const char* name, const char* group) {
+            const double before = heap_in_use();
+            for (int n = 0; n < count; ++n)
+                rig.put_user(lib_string("%s%u", name, n), "", {group});
+            return heap_in_use() - before;
+        };
+        const double apart = octets_for("a", "<grp name='a'/>");
+        const double octets =
+            (octets_for("b", "<grp name='b' mode='active'/>") - apart) / (count * count);
+        state.counters["octets"] = octets;
+        state.counters["limit"] = limit;
+        if (octets > limit)
+            limit_is_broken(state, lib_string("costs %u octets", static_cast<int>(octets)));
+    }
+}
+BENCHMARK(pbx_pair_that_sees_each_other)->Iterations(1);

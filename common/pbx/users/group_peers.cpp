@@ -4,9 +4,40 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 static constinit uint64_t last_peer_number = 0;
+
+// ---- Sets of peers
+
+static auto place_in(auto& peers, const group_peers& peer) {
+    return std::ranges::lower_bound(peers, peer.number(), {}, &group_peers::number);
+}
+
+static bool contains(const auto& peers, const group_peers& peer) {
+    const auto place = place_in(peers, peer);
+    return place != peers.end() && *place == &peer;
+}
+
+static bool add(auto& peers, group_peers& peer) {
+    const auto place = place_in(peers, peer);
+    if (place != peers.end() && *place == &peer)
+        return false;
+    peers.insert(place, &peer);
+    return true;
+}
+
+static bool remove(auto& peers, const group_peers& peer) {
+    const auto place = place_in(peers, peer);
+    if (place == peers.end() || *place != &peer)
+        return false;
+    peers.erase(place);
+    return true;
+}
+
+// ---- What he sees
 
 static bool is_out(const membership_record& membership) {
     return membership.dyn == membership_record::dynamic::out;
@@ -16,13 +47,13 @@ group_peers::group_peers(pbx_user& user) : user_(user), number_(++last_peer_numb
 
 std::vector<pbx_user*> group_peers::watched() const {
     std::vector<pbx_user*> users;
-    for (const auto& [number, peer] : watched_)
+    for (const group_peers* peer : watched_)
         users.push_back(&peer->user_);
     return users;
 }
 
 bool group_peers::watches(const pbx_user& other) const {
-    return watched_.contains(other.peers().number_);
+    return contains(watched_, other.peers());
 }
 
 std::vector<std::string> group_peers::group_names() const {
@@ -44,10 +75,10 @@ bool group_peers::is_active_in(std::string_view group) const {
 void group_peers::update_group_peers() {
     std::vector<named_ref<pbx_group>> groups;
     peer_set watched, watching;
-    const auto collect = [](peer_set& into, const auto& members) {
+    const auto collect = [this](peer_set& into, const auto& members) {
         for (const auto& [number, member] : members)
-            if (!member.out)
-                into.emplace(number, &member.user->peers());
+            if (!member.out && number != number_)
+                into.push_back(&member.user->peers());
     };
     for (const membership_record& membership : std::vector(user_.record().groups)) {
         pbx_group& group = *groups.emplace_back(user_.location().groups().get(membership.name));
@@ -58,8 +89,11 @@ void group_peers::update_group_peers() {
             collect(watched, group.members());
         collect(watching, group.active_members());
     }
-    watched.erase(number_);
-    watching.erase(number_);
+    for (peer_set* peers : {&watched, &watching}) { // of several groups
+        std::ranges::sort(*peers, {}, &group_peers::number);
+        const auto repeated = std::ranges::unique(*peers);
+        peers->erase(repeated.begin(), repeated.end());
+    }
     join(std::move(groups));
     relate(watched, watching);
 }
@@ -77,23 +111,23 @@ void group_peers::join(std::vector<named_ref<pbx_group>> groups) {
 }
 
 void group_peers::relate(const peer_set& watched, const peer_set& watching) {
-    for (const auto& [number, peer] : peer_set(watched_))
-        if (!watched.contains(number))
+    for (group_peers* peer : peer_set(watched_))
+        if (!contains(watched, *peer))
             unwatch(*peer);
-    for (const auto& [number, peer] : peer_set(watching_))
-        if (!watching.contains(number))
+    for (group_peers* peer : peer_set(watching_))
+        if (!contains(watching, *peer))
             peer->unwatch(*this);
-    for (const auto& [number, peer] : watched)
+    for (group_peers* peer : watched)
         watch(*peer);
-    for (const auto& [number, peer] : watching)
+    for (group_peers* peer : watching)
         peer->watch(*this);
 }
 
 void group_peers::watch(group_peers& other) {
     if (watched_.size() >= max_peers || other.watching_.size() >= max_peers ||
-        !watched_.emplace(other.number_, &other).second)
+        !add(watched_, other))
         return;
-    other.watching_.emplace(number_, this);
+    add(other.watching_, *this);
     user_observers_.tell(&pbx_user_info::user_added, &other.user_);
     other.user_.calls().each_leg([&](pbx_connector_api& leg, const leg_start& start) {
         leg_observers_.tell(&pbx_group_connector_info::group_connector_added, leg, start);
@@ -101,9 +135,9 @@ void group_peers::watch(group_peers& other) {
 }
 
 void group_peers::unwatch(group_peers& other) {
-    if (!watched_.erase(other.number_))
+    if (!remove(watched_, other))
         return;
-    other.watching_.erase(number_);
+    remove(other.watching_, *this);
     user_observers_.tell(&pbx_user_info::user_removed, other.user_);
     other.user_.calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
         leg_observers_.tell(&pbx_group_connector_info::group_connector_deleted, leg);
@@ -135,13 +169,13 @@ void group_peers::add_group_connector_info(pbx_group_connector_info& info) {
 // Himself and those who watch him, as far as anybody listens there.
 std::vector<const group_peers*> group_peers::audience() const {
     std::vector<const group_peers*> all;
-    const auto add = [&](const group_peers& peer) {
+    const auto add_listening = [&](const group_peers& peer) {
         if (!peer.user_observers_.empty() || !peer.leg_observers_.empty())
             all.push_back(&peer);
     };
-    add(*this);
-    for (const auto& [number, peer] : watching_)
-        add(*peer);
+    add_listening(*this);
+    for (const group_peers* peer : watching_)
+        add_listening(*peer);
     return all;
 }
 

@@ -36,7 +36,7 @@ public:
     void tell_leg_deleted(pbx_connector_api& leg) const;
 
 private:
-    using peer_set = std::map<uint64_t, group_peers*>; // by their numbers
+    using peer_set = std::vector<group_peers*>; // by their numbers; small, where all see all
 
     void join(std::vector<named_ref<pbx_group>> groups);
     void relate(const peer_set& watched, const peer_set& watching);

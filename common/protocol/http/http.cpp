@@ -201,7 +201,9 @@ bool http::admits(const ip_addr& peer) {
 
 // Or strangers who only hold their connections would keep everybody out.
 bool http::make_room() {
-    const auto stranger = std::ranges::find_if(connected_, &http_request::is_idle_stranger);
+    auto stranger = std::ranges::find_if(connected_, &http_request::is_idle_stranger);
+    if (stranger == connected_.end()) // a download may only be slow
+        stranger = std::ranges::find_if(connected_, &http_request::awaits_stranger);
     if (stranger == connected_.end())
         return false;
     dropped_.put_tail(connected_.remove(*stranger)).abort();

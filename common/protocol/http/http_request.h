@@ -36,6 +36,11 @@ public:
     bool https() const { return https_; }
     // Nobody has ever logged in on it, and it serves nothing now.
     bool is_idle_stranger() const { return !has_logged_in_ && !request_.admitted; }
+    // Nor on this one, which waits for its client to send or to read.
+    bool awaits_stranger() const {
+        const bool unread = socket_.is_sending() && state_ != http_method::websocket;
+        return !has_logged_in_ && (!request_.body.ended() || unread);
+    }
     void abort() { socket_.abort(); }
     void show_log(packet line); // on its syslog page
     void write_status(xml_io& document, xml_io::index parent) const;

@@ -157,11 +157,9 @@ h323_socket* h323::find_connection(context_t number) const {
     return place == connections_.end() ? nullptr : place->second;
 }
 
-void h323::add_idle(h323_socket& connection) {
-    constexpr size_t idle_limit = 4096;
-    idle_.put_tail(connection);
-    if (idle_.count() > idle_limit)
-        idle_.get_head()->abort();
+void h323::end_surplus() {
+    if (stranger* oldest = idle_callers.surplus())
+        static_cast<h323_socket*>(oldest)->abort();
 }
 
 octets h323::protect_password(const char* password) {

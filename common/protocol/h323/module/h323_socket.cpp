@@ -59,18 +59,21 @@ void h323_socket::set_trace(bool on) {
 // ---- Its calls
 
 void h323_socket::note_idle() {
-    if (connection_ && made_ == direction::in && !kept_ && calls_.empty())
-        owner_->provider().add_idle(*this);
+    if (!connection_ || made_ != direction::in || kept_ || !calls_.empty())
+        return;
+    owner_->provider().idle_callers.add(*this);
+    hold(body_length_);
+    owner_->provider().end_surplus();
 }
 
 void h323_socket::keep() {
     kept_ = true;
-    h323_idle_socket::remove();
+    owner_->provider().idle_callers.remove(*this);
 }
 
 void h323_socket::join(call_key key, h323_call& call) {
     calls_.emplace(key, &call);
-    h323_idle_socket::remove();
+    owner_->provider().idle_callers.remove(*this);
 }
 
 void h323_socket::leave(call_key key, const h323_call& call) {
@@ -132,6 +135,8 @@ void h323_socket::send_tpkt(packet message) {
 
 void h323_socket::ask_for(int body_length) {
     body_length_ = body_length;
+    hold(body_length); // of which all but the last byte may have come
+    owner_->provider().end_surplus();
     if (!shutdown_sent_)
         owner_->send(connection_.get(),
                      socket_event_recv{.count = body_length ? body_length : tpkt_header_size});
@@ -160,6 +165,7 @@ void h323_socket::shut_down() {
 }
 
 void h323_socket::abort() {
+    owner_->provider().idle_callers.remove(*this);
     shutdown_sent_ = true;
     owner_->send(connection_.get(), socket_event_shutdown{.abort = true});
 }

@@ -8,13 +8,13 @@
 #include "common/protocol/h323/provider/h323_log.h"
 #include "common/protocol/h323/provider/h323_options.h"
 #include "common/protocol/h323/provider/h323_shared_port.h"
+#include "common/protocol/inet/strangers.h"
 #include "common/voip/signaling.h"
 
 #include <unordered_map>
 
 namespace tarv_os {
 
-struct h323_idle_socket;
 struct h323_settings;
 struct h323_owned_signaling;
 struct h323_started_signaling;
@@ -66,7 +66,8 @@ public:
     context_t add_connection(h323_socket& connection);
     void remove_connection(context_t number) { connections_.erase(number); }
     h323_socket* find_connection(context_t number) const;
-    void add_idle(h323_socket& connection); // of a caller, without calls; the oldest may have to go
+    strangers idle_callers; // their connections, while they have no calls
+    void end_surplus();     // of these
 
     proof_memory gatekeeper_proofs; // that the registrations at others have seen
 
@@ -93,7 +94,6 @@ private:
     uint16_t last_call_reference_ = 0;
     context_t last_connection_ = 0;
     std::unordered_map<context_t, h323_socket*> connections_; // which enter and leave by themselves
-    list<h323_socket, h323_idle_socket> idle_;                // the same
 
     std::unique_ptr<h323_ras> gatekeeper_;
     owning_list<h323_gk_user> gatekeeper_users_;

@@ -6,6 +6,7 @@
 #include "common/protocol/h323/h323_forward.h"
 #include "common/protocol/h323/transport_address.h"
 #include "common/protocol/inet/socket.h"
+#include "common/protocol/inet/strangers.h"
 #include "common/protocol/inet/unread_messages.h"
 
 #include <map>
@@ -13,11 +14,10 @@
 namespace tarv_os {
 
 struct h323_owned_socket : list_element {};
-struct h323_idle_socket : list_element {};
 
 // A signaling owns it until the connection has ended. As it can move to another signaling while its
 // events wait, these name it by its number in the module.
-class h323_socket : public h323_owned_socket, public h323_idle_socket {
+class h323_socket : public h323_owned_socket, public stranger {
 public:
     MEM_CLASS(h323_socket, "h323_socket")
 

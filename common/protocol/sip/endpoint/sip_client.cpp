@@ -3,6 +3,7 @@
 
 #include "common/protocol/sip/endpoint/sip_registrar.h"
 #include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
@@ -162,7 +163,7 @@ std::string sip_client::get_local_addr_text() {
 void sip_client::recv_options(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_options(%s.%u) ...", name(), level());
     if (!sig_app || SIP_Content_Type(request).type != sip_content_type::own_data ||
-        !admission.interface_takes(tas))
+        !admission.interface_takes(tas) || sip_is_past_server(*sig_app, tas.source_addr()))
         return sip_answer_options(tas, request);
     if (!admission.require_address_or_credentials(tas, request))
         return;

@@ -34,8 +34,8 @@ void sip_answer_with_cause(const sip_provider& provider, sip_tas& tas, uint8_t c
 
 // ---- Life
 
-bool sip_inbound_subscription::has_room(const sip_client& subscriber) {
-    return subscriber.registered() || subscriptions_of_passing_peers < max_of_passing_peers;
+bool sip_inbound_subscription::has_room(const sip_client& subscriber, size_t most) {
+    return subscriber.registered() || subscriptions_of_passing_peers < most;
 }
 
 sip_inbound_subscription::sip_inbound_subscription(sip_client& subscriber, sip_tas& tas,

@@ -1,11 +1,13 @@
 #include "common/protocol/sip/interface/sip_interface_requests.h"
 
 #include "common/protocol/sip/interface/sip_reg.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/provider/sip_options_answer.h"
 #include "common/protocol/sip/provider/sip_provider.h"
+#include "common/protocol/sip/transaction/sip_tas.h"
 
 #include <cstdlib>
 
@@ -67,7 +69,7 @@ bool sip_interface_requests::answer_challenge(sip_tac& tac, const SIPMessage& re
 
 void sip_interface_requests::recv_options(sip_tas& tas, SIPMessage& request) {
     sig_app_.note("sip_signaling::recv_options(%s.%u) ...", sig_app_.name(), sig_app_.level());
-    if (!sip_options_want_sdp(request))
+    if (!sip_options_want_sdp(request) && !sip_is_past_server(sig_app_, tas.source_addr()))
         if (std::optional<ras_event_tarvelonics_data> data = sip_read_own_data(request))
             sig_app_.send_bound(std::move(*data));
     sip_answer_options(tas, request);

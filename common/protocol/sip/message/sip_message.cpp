@@ -37,6 +37,14 @@ SIPMessage::~SIPMessage() {
     trace_allocations();
 }
 
+void SIPMessage::fit() {
+    constexpr size_t spare = 100; // for a longer CSeq
+    const size_t surplus = size() - std::min(size(), used_ + spare);
+    buffer_.resize(size() - surplus);
+    buffer_.shrink_to_fit();
+    all_messages.alloc_size -= static_cast<unsigned>(surplus);
+}
+
 const sip_message_allocations& SIPMessage::allocations() {
     return all_messages;
 }

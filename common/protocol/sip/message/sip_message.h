@@ -75,6 +75,7 @@ public:
     static const sip_message_allocations& allocations();
     size_t size() const { return buffer_.size(); }
     size_t used() const { return used_; }
+    void fit(); // gives back room that it hardly needs any more; its values move
 
     // ---- Reading
 
@@ -171,7 +172,7 @@ private:
 
     sip_message_options options_;
     message_kind kind_ = message_kind::unknown;
-    std::vector<char> buffer_; // never resized
+    std::vector<char> buffer_;
     size_t used_ = 0, fingerprint_ = 0;
     std::array<row_values, sip_header_count> rows_{};
     std::vector<stored_value> values_;

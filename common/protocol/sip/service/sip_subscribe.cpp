@@ -5,6 +5,7 @@
 #include "common/protocol/sip/body/sip_reginfo.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/message/sip_uri.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
@@ -36,7 +37,7 @@ public:
                 client_.subscriptions.remove(*known);
         } else if (known) {
             known->refresh(tas_);
-        } else if (!sip_inbound_subscription::has_room(client_)) {
+        } else if (!sip_inbound_subscription::has_room(client_) || is_too_much()) {
             tas_.xmit_reject(503);
         } else {
             (this->*served->open)();
@@ -49,6 +50,17 @@ private:
         uint32_t default_interval;
         void (subscribe_handler::*open)();
     };
+
+    // Anybody can subscribe where the device has registered, and needn't answer what he is told. So
+    // strangers stop at half of the room for messages: behind its end no call is heard.
+    bool is_too_much() const {
+        if (client_.registered() || sip_is_server(sig_app_, tas_.source_addr()))
+            return false;
+        return SIPMessage::allocations().alloc_size > client_.provider.overload_limit / 2 ||
+               (sig_app_.config.registers() &&
+                !sip_inbound_subscription::has_room(client_,
+                                                    sip_inbound_subscription::max_of_strangers));
+    }
 
     const package* find_package() const {
         using enum sip_event_package;

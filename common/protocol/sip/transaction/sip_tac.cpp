@@ -26,6 +26,10 @@ void sip_client_transaction::set_timeout(uint32_t seconds) {
     timeout_timer_.set_interval(seconds * ticks_per_second);
 }
 
+bool sip_client_transaction::was_sent_thrice() const {
+    return repeat_timer_.interval() > 4 * sip_t1;
+}
+
 void sip_client_transaction::start_waiting() {
     state_ = state_id::trying;
     repeat_timer_.start();

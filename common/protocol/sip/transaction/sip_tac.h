@@ -22,6 +22,7 @@ public:
     bool restart(uint32_t cseq);
     bool restart(sip_auth_data& auth, uint32_t cseq); // as the answer to a challenge
     unsigned restart_count() const { return restart_count_; }
+    bool was_sent_thrice() const; // or over TCP
 
 protected:
     struct intervals {
@@ -83,6 +84,7 @@ public:
     void cancel() override; // send the CANCEL first: it copies from the INVITE
 
     unsigned final_code() const { return final_code_; } // 0 before the final response
+    bool acknowledged() const { return ack_ != nullptr; }
 
     sip_reinvite_reason reason; // the owner's
 

@@ -136,6 +136,8 @@ void sip_tac_invite::on_message(std::unique_ptr<SIPMessage>& response) {
         return on_final_response(response);
     if (!waiting())
         return;
+    if (sip_get_tag(request_->header(sip_header::to)).size())
+        request_->fit(); // a phone may ring for minutes, and hundreds at a time
     state_ = state_id::proceeding;
     user().recv_provisional(*this, *response);
 }

@@ -34,6 +34,7 @@ public:
     void start_once(uint32_t ticks) { timer_.start(ticks); } // its interval stays as it is
     void stop() { timer_.stop(); }
     void set_interval(uint32_t ticks) { interval_ = ticks; }
+    uint32_t interval() const { return interval_; } // of the next start
     bool is(context_t expired) const { return expired == context(); }
 
 private:

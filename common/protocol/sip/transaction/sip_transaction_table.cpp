@@ -1,6 +1,8 @@
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
 
 #include "common/protocol/sip/message/sip_headers_dialog.h"
+#include "common/protocol/sip/message/sip_headers_event.h"
+#include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_transport.h"
 
@@ -126,14 +128,42 @@ static bool is_answered_alike(const sip_transaction& request) {
            (code >= 300 && &request.user() == &sip_default_user);
 }
 
-void sip_transaction_table::forget_refused(size_t limit) {
-    for (auto next = servers_.begin();
-         next != servers_.end() && SIPMessage::allocations().alloc_size > limit;) {
-        sip_transaction& refused = *next;
-        ++next;
-        if (is_answered_alike(refused))
-            refused.end_in(*this);
-    }
+// A phone that has lost its network is told of each lamp, and each time for half a minute. One that
+// has only lost a datagram must hear it again, or the lamp stays as it was.
+static bool is_state_of_lamp(const sip_transaction& request) {
+    using enum sip_event_package;
+    constexpr std::array lamps = {dialog, presence, message_summary, reg};
+    return request.method() == sip_method::notify && request.request() &&
+           static_cast<const sip_tac&>(request).was_sent_thrice() &&
+           std::ranges::count(lamps, SIP_Event(*request.request()).package);
+}
+
+// What each call leaves for half a minute. A repeated answer gets another ACK without it, and a
+// repeated BYE or CANCEL hears that the call has ended.
+static bool is_ended(const sip_transaction& request) {
+    constexpr sip_set<sip_method> endings = {sip_method::bye, sip_method::cancel};
+    return endings.has(request.method()) && request.is_final();
+}
+static bool is_acknowledged(const sip_transaction& request) {
+    return request.kind() == sip_transaction::kind_id::tac_invite &&
+           static_cast<const sip_tac_invite&>(request).acknowledged();
+}
+
+void sip_transaction_table::make_room(size_t limit) {
+    const auto forget = [&](const transaction_list& all,
+                            bool (*is_dispensable)(const sip_transaction&)) {
+        for (auto next = all.begin();
+             next != all.end() && SIPMessage::allocations().alloc_size > limit;) {
+            sip_transaction& oldest = *next;
+            ++next;
+            if (is_dispensable(oldest))
+                oldest.end_in(*this);
+        }
+    };
+    forget(servers_, is_answered_alike);
+    forget(clients_, is_acknowledged);
+    forget(servers_, is_ended);
+    forget(clients_, is_state_of_lamp);
 }
 
 void sip_transaction_table::clear() {

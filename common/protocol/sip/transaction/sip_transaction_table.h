@@ -29,8 +29,8 @@ public:
     void forget_user(sip_transaction_user& user);
 
     // While messages hold more memory, requests that anybody can send are kept no longer for their
-    // repeats: the oldest go first.
-    void forget_refused(size_t limit);
+    // repeats, and lamps aren't told again: the oldest go first.
+    void make_room(size_t limit);
 
     void clear(); // all end silently
 

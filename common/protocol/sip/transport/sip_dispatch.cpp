@@ -22,14 +22,19 @@ static void hand_over(sip_transaction& transaction, std::unique_ptr<SIPMessage> 
                                              .multicast = arrival.multicast()});
 }
 
+// The end of a call makes room. Anybody can write a To tag, and have all else kept for its repeats.
+static bool ends_something(const SIPMessage& request) {
+    const sip_method method = SIP_CSeq(request).method;
+    return method == sip_method::ack || method == sip_method::bye || method == sip_method::cancel;
+}
+
 void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
     const auto& [addr, port] = arrival.source;
     if (data.length() < shortest_sip_message)
         return;
     note("sip_transport::recv_sip_msg() %u bytes received from %#a:%u -> %#a:%u", data.length(),
          addr, port, arrival.local.addr, arrival.local.port);
-    if (check_overload() && !reliable())
-        return; // who gets no answer repeats it
+    const bool too_much = check_overload() && !reliable();
 
     auto message = std::make_unique<SIPMessage>(
         data.length(), sip_message_options{.trace = stack_.traces.message});
@@ -42,14 +47,14 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
         hand_over(*known, std::move(message), arrival);
     else if (message->is_response())
         recv_stray_response(*message, arrival);
-    else
+    else if (!too_much || ends_something(*message)) // who gets no answer repeats it
         recv_new_request(std::move(message), arrival);
 }
 
 // True while messages hold too much memory. The alarm is one for all transports of the stack.
 bool sip_transport::check_overload() {
     const sip_message_allocations& live = SIPMessage::allocations();
-    transactions_->forget_refused(stack_.overload_limit / 2);
+    transactions_->make_room(stack_.overload_limit / 2);
     const bool overloaded = live.alloc_size > stack_.overload_limit;
     if (overloaded == std::exchange(stack_.overloaded, overloaded))
         return overloaded;

@@ -356,6 +356,8 @@ void tsip_connections::on_closed(tsip_conn& connection) {
     const auto unsent = std::exchange(connection.send_queue, {});
     connection.state = conn_state::closed;
     connection.received = {};
+    connection.unread = {};
+    connection.aborted = false; // one that is kept is opened again
     if (!connection.permanent)
         table_.erase(connection);
     for (const auto& message : unsent)

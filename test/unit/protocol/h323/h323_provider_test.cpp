@@ -83,6 +83,26 @@ TEST_F(h323_provider, of_4096_idle_callers_the_longest_idle_makes_room) {
     EXPECT_EQ(call.heard(), "");
 }
 
+TEST_F(h323_provider, callers_who_never_end_a_message_hold_only_so_much) {
+    h323_line& line = b.add_line({.port = 1720});
+    std::string setup;
+    net.watch_streams = [&](const memory_datagram& sent) { setup = sent.data.str(); };
+    a.add_line({.addr = b.addr, .port = 1720}).dial(voice_to("1"), with_channel::no);
+    net.watch_streams = nullptr;
+    line.accept(with_channel::no);
+    for (const bool call_first : {false, true}) {
+        std::list<memory_peer> callers;
+        for (int i = 0; i < 1000; ++i) {
+            callers.emplace_back(a.tcp).connect({b.addr, 1720});
+            callers.back().write((call_first ? setup : "") + std::string("\3\0\xff\xff", 4) +
+                                 std::string(60000, 'x'));
+            if (call_first)
+                line.accept(with_channel::no).tell(sig_event_rel{});
+        }
+        EXPECT_LT(std::ranges::count_if(callers, &memory_peer::connected), 130);
+    }
+}
+
 TEST_F(h323_provider, a_registration_that_is_configured_alike_goes_on) {
     h323_line& office = *b.add_gatekeeper().line;
     h323_line& old = a.add_line(anna());

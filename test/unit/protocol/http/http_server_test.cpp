@@ -346,19 +346,26 @@ TEST_F(http_server, keeps_passwords_out_of_traces) {
 }
 
 TEST_F(http_server, takes_connections_beyond_its_limit_in_place_of_strangers) {
-    std::list<memory_peer> others;
-    while (others.size() < 4096) {
-        ASSERT_TRUE(others.emplace_back(pc).connect({box_addr, 80}));
-        if (others.size() != 7)
-            others.back().write(request("GET /static.txt"));
+    const std::string half =
+        "PROPFIND / HTTP/1.1\r\nHost: a\r\nDepth: 0\r\nContent-Length: 9\r\n\r\n<";
+    std::list<memory_peer> all;
+    const auto connects = [&](const std::string& says) {
+        const bool connected = all.emplace_back(pc).connect({box_addr, 80});
+        all.back().write(says);
+        return connected;
+    };
+    for (const std::string& says : {half, std::string()})
+        ASSERT_TRUE(connects(says));
+    while (all.size() < 4096)
+        ASSERT_TRUE(connects(request("GET /static.txt")));
+    for (const auto& stranger : {std::next(all.begin()), all.begin()}) { // who is idle goes first
+        EXPECT_TRUE(stranger->connected());
+        EXPECT_TRUE(connects(request("GET /static.txt")));
+        EXPECT_FALSE(stranger->connected());
     }
-    EXPECT_TRUE(connect());
-    EXPECT_FALSE(std::next(others.begin(), 6)->connected());
-    ask(request("GET /static.txt"));
-    memory_peer last(pc);
-    EXPECT_FALSE(last.connect({box_addr, 80}));
-    others.pop_back();
-    EXPECT_TRUE(last.connect({box_addr, 80}));
+    EXPECT_FALSE(connects(""));
+    all.erase(std::next(all.begin(), 9));
+    EXPECT_TRUE(connects(""));
 }
 
 TEST_F(http_server, hears_no_client_that_reads_nothing) {

@@ -173,6 +173,35 @@ TEST(sip_incoming, who_calls_a_phone_past_its_server_gets_nothing_but_the_call) 
     }
 }
 
+TEST(sip_incoming, a_phone_that_takes_calls_from_anybody_takes_orders_from_its_server) {
+    for (const bool past_server : {false, true}) {
+        sip_rig rig;
+        const std::string contact =
+            rig.add_registered({.port = 5060,
+                                .voip_type = as_endpoint,
+                                .alias = sip_aliases_of_user("anna"),
+                                .options = option_bits(sip_option::direct_sig)});
+        rig.user.heard();
+        if (past_server)
+            rig.peer = {.addr = {ip_addr::v4(10, 0, 0, 66), 5060},
+                        .own = "<sip:x@10.0.0.66>;tag=p",
+                        .contact = "<sip:x@10.0.0.66>"};
+        rig.peer.target = contact.substr(1, contact.find('>') - 1);
+        const auto orders = [&] {
+            rig.request("OPTIONS", {"Content-Type: tarvelonics/data;cmd=1\r\n", "<phone/>"});
+            rig.request("NOTIFY", {"Event: message-summary\r\n"
+                                   "Content-Type: application/simple-message-summary\r\n",
+                                   "Messages-Waiting: yes\r\n"});
+            return rig.user.heard() + rig.listener.heard();
+        };
+        EXPECT_EQ(orders(), past_server ? "" : "RAS_TARVELONICS_DATASIG_SETUP(FTY_MWI_ACTIVATE)");
+        rig.request("INVITE", {"", sdp_of_peer()});
+        rig.accept();
+        rig.listener.heard();
+        EXPECT_EQ(orders().empty(), past_server); // nor does he get any by his call
+    }
+}
+
 TEST(sip_incoming, diversions_become_a_facility) {
     const struct {
         const char *options, *headers, *leg;

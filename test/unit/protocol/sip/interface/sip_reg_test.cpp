@@ -344,6 +344,17 @@ TEST(sip_reg, over_tls_it_checks_the_name_and_returns_after_a_lost_connection) {
     EXPECT_EQ(rig.last("REGISTER").header("Expires"), "120");
 }
 
+TEST(sip_reg, over_tls_it_registers_anew_when_the_server_has_read_nothing) {
+    sip_registrant rig("", sip_protocol::tls);
+    rig.net.server.common_name = "10.0.0.9";
+    rig.start();
+    rig.grant(3600);
+    rig.net.newest->reads = false;
+    for (int i = 0; i <= 10'000; ++i)
+        rig.line->requests.send_options(rig.line->registrations.active()->destination(), {});
+    EXPECT_LE(rig.seconds_of_silence(), 7u);
+}
+
 TEST(sip_reg, over_tls_it_keeps_only_the_connection_by_which_it_has_registered_last) {
     sip_registrant rig("", sip_protocol::tls);
     rig.net.server.common_name = "10.0.0.9";

@@ -46,6 +46,7 @@ struct callee final : sip_transaction_user {
         invite.xmit_provisional(180);
     }
     void recv_ack(sip_tas_invite&, SIPMessage& ack) override { note(ack); }
+    void recv_connect(sip_tac_invite& invite, SIPMessage&) override { invite.xmit_ack_request(); }
     tsip_conn_ref get_connection() override { return connection; }
     void note(const SIPMessage& request) {
         ++requests;
@@ -198,7 +199,7 @@ TEST(sip_dispatch, refuses_a_huge_invite_on_its_connection_and_serves_the_next_r
                                  "SIP/2.0 200 OK > 10.0.0.9:5060\n");
 }
 
-TEST(sip_dispatch, drops_everything_during_an_overload_with_one_alarm) {
+TEST(sip_dispatch, drops_what_begins_during_an_overload_with_one_alarm) {
     sip_wire wire;
     callee user(wire);
     wire.receive(message_with({.method = "INVITE"}));
@@ -211,17 +212,20 @@ TEST(sip_dispatch, drops_everything_during_an_overload_with_one_alarm) {
                                      user.ringing->response()->size(), held.alloc_size));
 
     wire.overload_limit = held.alloc_size - 1;
-    wire.receive(message_with({}));
-    wire.receive(message_with({}));
+    for (const char* tag : {"", ";tag=2"}) // which anybody can write
+        wire.receive(
+            message_with({.method = "INVITE", .to = "<sip:b@h>"s + tag, .call_id = "other"}));
     EXPECT_EQ(user.requests, 1);
     EXPECT_EQ(std::exchange(wire.told, {}),
               lib_string("alarm 70003 Overload SIP0 <overload allocations='2' alloc_size='%u' "
                          "alloc_size_max='%u' /> ",
                          held.alloc_size, held.alloc_size_max));
-
-    wire.overload_limit = held.alloc_size;
     wire.receive(message_with({}));
-    EXPECT_EQ(user.requests, 2);
+    EXPECT_EQ(user.requests, 2); // a BYE makes room
+
+    wire.overload_limit = SIPMessage::allocations().alloc_size;
+    wire.receive(message_with({.method = "INVITE", .call_id = "other"}));
+    EXPECT_EQ(user.requests, 3);
     EXPECT_EQ(wire.told, "clear 70003 SIP0 ");
 }
 
@@ -251,6 +255,54 @@ TEST(sip_dispatch, requests_that_would_be_refused_again_make_room) {
         }
         EXPECT_EQ(user.requests == 50, refusal == 407); // a busy phone would ring once more
     }
+}
+
+TEST(sip_dispatch, a_phone_that_lost_its_network_leaves_room_for_others) {
+    sip_wire wire;
+    callee user(wire);
+    wire.overload_limit = 100'000;
+    for (int i = 0; i < 200; ++i)
+        sip_tac::create(user, i, {.addr = ip_addr::v4(10, 0, 0, 9), .port = 5060})
+            .xmit_notify_request({.request_uri = "sip:a@h",
+                                  .from = "<sip:b@h>",
+                                  .to = "<sip:a@h>",
+                                  .call_id = std::to_string(i)},
+                                 {.event = sip_event_package::dialog});
+    wire.receive(message_with({.method = "INVITE"}));
+    wire.sent();
+    wire.pass(ticks_per_second);
+    EXPECT_EQ(wire.sent().size(), 200u); // it may have lost only one
+    wire.pass(2 * ticks_per_second);
+    wire.receive(message_with({.method = "INVITE"}));
+    EXPECT_EQ(user.requests, 1);
+}
+
+// A hotline rings at all its phones, and each call leaves messages for half a minute.
+TEST(sip_dispatch, busy_phones_leave_room_for_the_next_call) {
+    sip_wire wire;
+    callee user(wire);
+    wire.overload_limit = 100'000;
+    const auto answer = [&](const char* line, int call) {
+        wire.receive(message_with({.method = "INVITE",
+                                   .start = line,
+                                   .to = "<sip:b@h>;tag=2",
+                                   .call_id = std::to_string(call)}));
+    };
+    for (int i = 0; i < 100; ++i) {
+        sip_tac_invite::create(user, 1, {.addr = sip_wire::peer.addr, .port = 5060})
+            .xmit_invite_request({.request_uri = "sip:b@h",
+                                  .from = "<sip:a@h>",
+                                  .to = "<sip:b@h>",
+                                  .call_id = std::to_string(i)});
+        answer("SIP/2.0 180 Ringing", i);
+    }
+    wire.receive(message_with({}));
+    EXPECT_EQ(user.requests, 1);
+    for (int i = 0; i < 100; ++i) {
+        answer("SIP/2.0 200 OK", i);
+        wire.receive(message_with({.call_id = std::to_string(i)}));
+    }
+    EXPECT_EQ(user.requests, 101);
 }
 
 TEST(sip_dispatch, hostile_input_leaves_nothing_behind_and_service_goes_on) {
