@@ -4,6 +4,7 @@
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_identity.h"
 #include "common/pbx/users/user_table.h"
 
 namespace tarv_os {
@@ -36,13 +37,17 @@ private:
     const std::string& own_cn_;
 };
 
-bool other_objects::have_number_of(const user_record& record) const {
+pbx_user* holder_of_number(pbx_api& pbx, const user_record& record) {
     const std::string digits = digits_of(record);
-    if (digits.empty())
+    const pbx_location* known =
+        record.node.empty() ? &pbx.numbers().local() : pbx.numbers().locations().find(record.node);
+    return known && !digits.empty() ? known->find_number(digits) : nullptr;
+}
+
+bool other_objects::have_number_of(const user_record& record) const {
+    if (digits_of(record).empty())
         return false;
-    const pbx_location* known = record.node.empty() ? &pbx_.numbers().local()
-                                                    : pbx_.numbers().locations().find(record.node);
-    const pbx_user* holder = known ? known->find_number(digits) : nullptr;
+    const pbx_user* holder = holder_of_number(pbx_, record);
     return holder ? is_other(*holder) : promised().have_number_of(record, own_cn_);
 }
 
@@ -79,6 +84,25 @@ bool shares_ids(pbx_api& pbx, const std::string& own_cn, const user_record& reco
                                 .email = record.email_text(),
                                 .devices = record.devices};
     return find_duplicate(pbx, own_cn, all, record);
+}
+
+void confirm_holders(pbx_api& pbx, const user_record& newcomer) {
+    const user_table& users = pbx.users();
+    std::vector<pbx_user*> holders{holder_of_number(pbx, newcomer)};
+    const auto add_holders_of = [&](const std::string& name) { // a phone's may be a user's
+        holders.push_back(users.find_user_by_h323(name));
+        holders.push_back(users.find_user_by_device(name));
+    };
+    add_holders_of(newcomer.h323);
+    add_holders_of(newcomer.hw_id);
+    for (const device_record& device : newcomer.devices)
+        add_holders_of(device.hw);
+    for (const std::string& email : newcomer.emails)
+        holders.push_back(users.find_user_by_email(email));
+    for (pbx_user* holder : holders)
+        if (holder && holder->cn() != newcomer.cn && holder->record().yields &&
+            holder->identity().fault().empty())
+            holder->rewrite([](user_record& record) { record.yields = false; });
 }
 
 } // namespace tarv_os

@@ -13,5 +13,7 @@ const char* find_duplicate(pbx_api& pbx, const std::string& own_cn, const pbx_ob
                            const user_record& record);
 // Whether any of its numbers and names is another's, too.
 bool shares_ids(pbx_api& pbx, const std::string& own_cn, const user_record& record);
+// Who has in force what a newcomer wants came before him, though he may once have had to yield.
+void confirm_holders(pbx_api& pbx, const user_record& newcomer);
 
 } // namespace tarv_os

@@ -94,6 +94,8 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
     // Who has the number keeps it. An export may give numbers back to whom others had them from, so
     // the object is taken all the same.
     record.yields = shares_ids(pbx, of_guid ? of_guid->cn() : record.cn, record);
+    if (record.yields)
+        confirm_holders(pbx, record);
     ldap_mods mods = record.write(before);
     if (record.guid != guid())
         mods.insert(mods.begin(), record.guid_mod());

@@ -124,6 +124,11 @@ void leg_state::report(const char* text) {
     intercepts_.tell(&pbx_intercept::new_state, call_flags(), text, false);
 }
 
+void leg_state::report_new_party() {
+    has_new_party_ = true;
+    report("r-ct");
+}
+
 void leg_state::repeat() {
     intercepts_.tell(&pbx_intercept::new_state, call_flags(), call_message_name(message_of_state()),
                      true);

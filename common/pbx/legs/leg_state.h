@@ -83,6 +83,8 @@ public:
     void set_call_state(call_message message); // it has passed
     void note(const event& e, std::optional<call_message> message);
     void report(const char* text = "update");
+    void report_new_party(); // whom a transfer has brought
+    bool has_new_party() const { return has_new_party_; }
     void repeat(); // reports anew how things stand, by the message that would have led here
     void set_flag(uint16_t flag, bool on);
     void set_parked();
@@ -97,6 +99,7 @@ private:
     uint32_t seen_ = 0;
     uint16_t flags_ = 0;
     call_state code_ = call_state::idle;
+    bool has_new_party_ = false;
     cause_ie cause_;
 };
 

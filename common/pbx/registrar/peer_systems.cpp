@@ -17,6 +17,7 @@
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
+#include "common/pbx/users/user_watchers.h"
 #include "common/voip/voip_options.h"
 
 namespace tarv_os {
@@ -68,6 +69,15 @@ pbx_address peer_systems::serving_address(const pbx_user& object) const {
 pbx_address peer_systems::location_address(std::string_view name) const {
     const pbx_location* location = pbx_.numbers().locations().find(name);
     return location && location->object() ? serving_address(*location->object()) : pbx_address();
+}
+
+// Whose users were served here in its place are watched there again.
+void peer_systems::came_up(const pbx_user& object) const {
+    if (!is_pbx(object))
+        return;
+    for (pbx_user& user : pbx_.users().all())
+        if (resolve_object(user))
+            user.watchers().decide_again();
 }
 
 bool peer_systems::master_registered() const {

@@ -33,6 +33,7 @@ public:
     bool is_pbx(const pbx_user& object) const;
     pbx_address serving_address(const pbx_user& object) const; // of such an object
     pbx_address location_address(std::string_view location) const;
+    void came_up(const pbx_user& object) const; // it has registered, or this PBX there
 
     // A standby PBX leaves phones and clients to the active one while it is registered there.
     bool master_registered() const;

@@ -4,6 +4,7 @@
 #include "common/lib/str.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/registrar/user_signaling.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/users/pbx_user.h"
@@ -57,8 +58,12 @@ void registrar::remove(pbx_registration& registration) {
 }
 
 void registrar::file(pbx_registration& registration) {
+    pbx_user& user = registration.user();
+    const bool was_away = user.registrations().empty();
     index(registration, +1);
-    registration.user().registrations().add(registration);
+    user.registrations().add(registration);
+    if (was_away)
+        pbx_.peers().came_up(user);
 }
 
 void registrar::unfile(pbx_registration& registration) {

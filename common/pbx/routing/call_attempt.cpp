@@ -50,7 +50,7 @@ void call_attempt::hand_to(pbx_connector_api& transferred) {
     caller_ = &transferred;
     digits_ = digits::complete;
     offer_.setup.media = call_offer::of_party_at(transferred).setup.media;
-    offer_.set_calling(transferred);
+    caller_changed();
     rehome(transferred);
 }
 

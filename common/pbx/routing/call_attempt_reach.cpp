@@ -5,6 +5,7 @@
 #include "common/pbx/record/pbx_filter.h"
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
+#include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_mobility_api.h"
 #include "common/pbx/users/number_plan.h"
@@ -75,11 +76,12 @@ route_result call_attempt::reach(pbx_user& object, call_offer offer, branch on) 
         return route_result::refused(cause_routing_error);
     if (caller().state().was_connected() && !may_join(caller(), &object))
         return route_result::refused(cause_facility_rejected);
-    // Another PBX tells who it is, and who is transferred keeps his party until he has another.
+    // Another PBX tells who it is. Until somebody answers, the name stays with the dialled number.
+    endpoint_addr& shown = caller().parties().remote;
     const bool is_named_later = pbx_.peers().is_pbx(object) || caller().state().was_connected();
-    if (on != branch::fork && !is_named_later) {
-        caller().parties().remote.cn = object.address().cn;
-        caller().parties().remote.dn = object.address().dn;
+    if (on != branch::fork && !is_named_later && shown.cn.empty() && shown.dn.empty()) {
+        shown.cn = object.address().cn;
+        shown.dn = object.address().dn;
     }
     if (pbx_user* through = pbx_.peers().resolve_object(object)) {
         if (on == branch::main)
@@ -136,13 +138,15 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call
         caller().links().set_peer(peer_before); // the object had taken him for a moment
     const pbx_connector_api* const peer = caller().links().peer();
     const bool has_new_peer = peer && peer != peer_before;
+    if (has_new_peer && peer_before)
+        end_hold(*peer_before, &caller());
     if (has_new_peer && caller().state().was_connected())
         settle_call(caller());
     if (has_new_peer && is_transferred) {
         caller().parties().remote = object.address();
         caller().parties().remote.set_number(offer.setup.cdpn);
         caller().parties().remote.h323 = offer.setup.dest_email;
-        caller().state().report("r-ct");
+        caller().state().report_new_party();
     }
     if (*taken || has_new_peer)
         return route_result::placed();

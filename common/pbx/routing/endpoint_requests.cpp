@@ -1,8 +1,10 @@
 #include "common/pbx/routing/endpoint_requests.h"
 
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/hold.h"
+#include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/number_plan.h"
@@ -56,6 +58,27 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     return true;
 }
 
+// Another PBX has somebody else there now. The phone here hears of that by the same message, and
+// whoever gets the call later by the leg.
+void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told) {
+    if (!leg.user() || !leg.pbx().peers().is_pbx(*leg.user()))
+        return;
+    const bool withheld = !told.redirection.number && !told.redirection.name;
+    leg.parties().own = {.number =
+                             withheld ? party_number::from_text("R") : told.redirection.number,
+                         .h323 = told.redirection.name,
+                         .dn = text::unless_empty(told.redirection_info.utf8())};
+    if (call_attempt* attempt = call_attempt::of(leg))
+        attempt->caller_changed();
+    std::vector<pbx_connector_api*> others = leg.links().dependents();
+    if (pbx_connector_api* peer = leg.links().peer())
+        others = {peer};
+    for (pbx_connector_api* other : others) {
+        other->parties().remote = address_seen_by(leg, other->user());
+        other->state().report_new_party();
+    }
+}
+
 } // namespace
 
 bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
@@ -63,6 +86,8 @@ bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
         return true;
     std::vector<event> for_peer;
     for (event& facility : fty_packets_to_events(carrier.facilities)) {
+        if (const auto* told = facility.as<fty_event_ct_complete>())
+            note_new_party(leg, *told);
         if (!take_hold(leg, facility) && !leg.released() && !serve_request(leg, facility))
             for_peer.push_back(std::move(facility));
     }

@@ -41,12 +41,16 @@ bool hold(pbx_connector_api& leg) {
 }
 
 void end_hold(pbx_connector_api& leg) {
+    end_hold(leg, leg.links().peer());
+}
+
+void end_hold(pbx_connector_api& leg, pbx_connector_api* held) {
     if (!leg.state().has(call_flag::holding))
         return;
     leg.marks().is_away = false;
     const bool was_asked = std::exchange(leg.marks().asked_to_hold, false);
-    if (pbx_connector_api* peer = leg.links().peer())
-        peer->xmit_fty(was_asked ? event(fty_event_remote_retrieve{})
+    if (held)
+        held->xmit_fty(was_asked ? event(fty_event_remote_retrieve{})
                                  : event(fty_event_retrieve_notify{}));
     leg.state().set_flag(call_flag::holding, false);
 }

@@ -15,6 +15,7 @@ void begin_media(pbx_connector_api& a, pbx_connector_api& b); // the same betwee
 bool hold(pbx_connector_api& leg);
 void retrieve(pbx_connector_api& leg); // tells a held peer, and connects the media of the two
 void end_hold(pbx_connector_api& leg); // only tells it, for it is about to get another party
+void end_hold(pbx_connector_api& leg, pbx_connector_api* held); // which has got one already
 // Its phone holds or retrieves. False when its peer is to hear of that.
 bool take_hold(pbx_connector_api& leg, const event& facility);
 

@@ -48,8 +48,8 @@ static void tie_legs(pbx_connector_api& a, pbx_connector_api& b) {
 
 static void resume_media(pbx_connector_api& a, pbx_connector_api& b) {
     begin_media(a, b);
-    a.state().report("r-ct");
-    b.state().report("r-ct");
+    a.state().report_new_party();
+    b.state().report_new_party();
 }
 
 void make_peers(pbx_connector_api& a, pbx_connector_api& b) {

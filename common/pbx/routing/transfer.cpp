@@ -58,7 +58,6 @@ void release_if_alone(pbx_connector_api& party) {
 
 // The caller's call goes on as that of the party.
 void transfer_ringing(pbx_connector_api& party, pbx_connector_api& caller) {
-    party.parties().remote = caller.parties().remote;
     if (call_attempt* own = call_attempt::of(party))
         own->end();
     if (call_attempt* attempt = call_attempt::of(caller))
@@ -66,6 +65,7 @@ void transfer_ringing(pbx_connector_api& party, pbx_connector_api& caller) {
     for (pbx_connector_api* ringing : party.links().dependents()) {
         ringing->parties().remote = address_seen_by(party, ringing->user());
         send_ct_complete(*ringing, transfer_end::secondary);
+        ringing->state().report_new_party();
     }
 }
 

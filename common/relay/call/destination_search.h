@@ -27,6 +27,7 @@ public:
     gk_route_result next(const gk_route_table& routes, const gk_interface_table& interfaces,
                          const route_trace& trace);
     bool has(map_flag flag) const { return flags_.has(flag); } // the map that was chosen
+    void go_on_for(const destination_search& other) { flags_ = other.flags_; }
 
     void fail(const cause_ie& cause) { cause_ = cause; }
     void leg_ended(const cause_ie& cause); // which may say that no other destination does better

@@ -240,6 +240,8 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
 
 void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_entity& call = released.entity;
+    if (is_to_be_joined(call) && call.transfer.peer) // his other release has brought that about
+        return;
     relay_connector* const second = leg_of_other_call(
         call, [&](const relay_connector& leg) { return can_be_joined(released, leg); });
     if (!second)

@@ -266,6 +266,7 @@ static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& aske
     packet_list result = from.encode_alone(fty_event_ct_setup_result{});
     begin_step(call, transfer_step::joined_at_setup);
     call.progress.go_on_in(old.progress.state());
+    call.routing.go_on_for(old.routing); // it has no route of its own
     if (rings) {
         from.send(sig_event_alert{.facilities = std::move(result)});
         source->send(sig_event_rel{});

@@ -6,6 +6,7 @@
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
 #include "common/pbx/watch/monitors.h"
+#include "common/voip/fty_event.h"
 #include "test/unit/rig/client_rig.h"
 #include "test/unit/rig/h323_rig.h"
 #include "test/unit/rig/pbx_admin_client.h"
@@ -107,6 +108,74 @@ TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
     }
 }
 
+// Anna hands Ben on to Cleo, and he gives her to Dora.
+TEST(two_pbxs, a_transfer_at_one_is_known_at_the_other) {
+    two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
+                  "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>",
+                  "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
+    started_pbx slave("PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
+                      "SOUTH_TCP", "SOUTH");
+    slave.pbx().interfaces().add(slave.stack());
+    run_for(ticks_per_second);
+    const pbx_phone anna = rig.master.register_phone("anna"),
+                    cleo = rig.master.register_phone("cleo"), ben = slave.add_phone("ben", "20"),
+                    dora = slave.add_phone("dora", "40");
+    const auto transfer = [](fake_call& call, const char* to) {
+        call.say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text(to)});
+    };
+    const fake_call_ptr out = anna.dial("20"), in = ben.call();
+    in->answer();
+    transfer(*out, "30");
+    cleo.call()->answer();
+    EXPECT_EQ(slave.user("ben").calls().legs().front()->parties().remote.number.digits(), "30");
+    transfer(*in, "40");
+    EXPECT_EQ(dora.call()->setup().cgpn.digits(), "30");
+}
+
+// Anna hands Cleo on to Ben while he rings, and he sends her on to Dora.
+TEST(two_pbxs, who_is_reached_later_is_told_of_the_new_caller) {
+    two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
+                  "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>",
+                  "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
+    started_pbx slave("PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
+                      "SOUTH_TCP", "SOUTH");
+    slave.pbx().interfaces().add(slave.stack());
+    run_for(ticks_per_second);
+    const pbx_phone anna = rig.master.register_phone("anna"),
+                    cleo = rig.master.register_phone("cleo"), ben = slave.add_phone("ben", "20"),
+                    dora = slave.add_phone("dora", "40");
+    cleo.dial("10");
+    const fake_call_ptr held = anna.call();
+    held->answer();
+    const fake_call_ptr out = anna.dial("20"), ringing = ben.call();
+    ringing->alert();
+    out->say_facility(fty_event_ct_identify{});
+    held->say_facility(
+        fty_event_ct_initiate{.id = out->last<fty_event_ct_identify_result>().id});
+    run_for(ticks_per_second);
+    ringing->say_facility(
+        fty_event_diversion_callreroute{.called = {party_number::from_text("40")}});
+    EXPECT_EQ(dora.call()->setup().cgpn.digits(), "30");
+}
+
+// Ben forwards to Anna, who calls him, and joins her two calls.
+TEST(two_pbxs, a_call_that_is_left_without_phones_ends) {
+    two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>"};
+    started_pbx slave("PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
+                      "SOUTH_TCP", "SOUTH");
+    slave.pbx().interfaces().add(slave.stack());
+    run_for(ticks_per_second);
+    rig.command("<add><user cn='Ben' h323='ben' e164='20' node='root' loc='south'/></add>");
+    slave.put_user("ben", "20", {"<cd type='cfu'><ep e164='10'/></cd>"});
+    const pbx_phone anna = rig.master.register_phone("anna");
+    const fake_call_ptr out = anna.dial("20"), in = anna.call();
+    in->answer();
+    in->say_facility(fty_event_ct_identify{});
+    out->say_facility(fty_event_ct_initiate{.id = in->last<fty_event_ct_identify_result>().id});
+    run_for(ticks_per_second);
+    EXPECT_EQ(rig.master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
+}
+
 // Its directory has only its own users.
 TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {
     two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
@@ -167,6 +236,41 @@ TEST(two_pbxs, a_user_of_the_slave_watches_one_of_the_master) {
     out->hang_up();
     EXPECT_EQ(calls.heard(), "- ");
     EXPECT_EQ(presence.heard(), "0, ");
+}
+
+// Without the other PBX each serves all users.
+TEST(two_pbxs, who_is_watched_is_found_at_his_pbx_again_after_an_outage) {
+    two_boxes rig{southern_pbx,
+                  "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'>"
+                  "<allow name='ben' dialog='true' ids='true'/></user>",
+                  "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'>"
+                  "<allow name='anna' dialog='true' ids='true'/></user>"};
+    started_pbx slave("PBX0",
+                      "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
+                      "/rep-slave-id m",
+                      "SOUTH_TCP", "SOUTH");
+    slave.pbx().interfaces().add(slave.stack());
+    rig.around.kernel.random_step = 1;
+    pbx_admin_client(slave).command("<add><admin pwd='shared'/></add>");
+    run_for(ticks_per_second);
+    const pbx_phone anna = rig.master.register_phone("anna");
+    slave.register_phone("ben");
+    watcher of_anna, of_ben;
+    const monitor_handle from_south =
+        monitor_dialog(slave.user("Ben"), of_anna, sig_party::from_text("10"));
+    const monitor_handle from_north =
+        monitor_dialog(rig.master.user("Anna"), of_ben, sig_party::from_text("20"));
+
+    rig.net.unplug(rig.south.addr);
+    run_for(300 * ticks_per_second);
+    rig.net.plug_in(rig.south.addr);
+    run_for(300 * ticks_per_second);
+    of_anna.heard();
+    of_ben.heard();
+    const fake_call_ptr out = anna.dial("20");
+    EXPECT_EQ(of_anna.heard(), ">20 ");
+    EXPECT_EQ(of_ben.heard(), "<10 ");
+    out->hang_up();
 }
 
 TEST(two_pbxs, clients_of_both_chat) {

@@ -135,6 +135,16 @@ TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
     EXPECT_FALSE(far_end->is_over());
 }
 
+TEST(relay_transfer, an_isdn_phone_may_transfer_who_has_taken_a_place_by_an_order) {
+    services_rig rig("i");
+    const auto [phone, replaced] = rig.connect("BRI1", "GW2", "20");
+    const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*replaced)});
+    const auto [active, target] = rig.connect("BRI1", "GW1", "10");
+    phone->say(sig_event_hold{});
+    phone->say_facility(fty_event_q950_ect_execute{});
+    EXPECT_TRUE(taker->joined_anew_with(*target));
+}
+
 TEST(relay_transfer, a_leg_whose_place_is_taken_is_let_go_also_when_the_taker_moves_on) {
     services_rig rig;
     const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
@@ -258,13 +268,16 @@ TEST(relay_transfer, when_the_gateway_never_joins_them_both_parties_leave_togeth
 }
 
 TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answer) {
-    for (const bool asks : {true, false}) {
+    enum : uint8_t { asks, leaves_active_call_first, leaves_held_call_first };
+    for (const uint8_t phone : {asks, leaves_active_call_first, leaves_held_call_first}) {
         services_rig rig("i");
-        const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
-        if (asks)
+        auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
+        if (phone == asks)
             held->say_facility(fty_event_q950_ect_execute{});
+        if (phone == leaves_held_call_first)
+            std::swap(held, active);
         for (const fake_call_ptr& leg : {active, held})
-            leg->say(sig_event_rel{.transfer = !asks});
+            leg->say(sig_event_rel{.transfer = phone != asks});
         first->say_facility(fty_event_ct_identify{}); // has nobody to transfer
         run_for(6 * ticks_per_second);
         EXPECT_TRUE(first->joined_anew_with(*second));

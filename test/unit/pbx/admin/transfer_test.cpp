@@ -125,6 +125,35 @@ TEST_F(object_transfer, who_had_a_number_first_keeps_it_after_an_import_and_a_re
     EXPECT_EQ(owners(), "zoe dora carl otto duplicate number(10)");
 }
 
+TEST_F(object_transfer, who_got_his_number_in_an_exchange_keeps_it_too) {
+    put_user("carl", "20");
+    put_user("dora", "30");
+    for (const char* users : {"<user cn='carl' h323='carl' e164='30'/>"
+                              "<user cn='dora' h323='dora' e164='20'/>",
+                              "<user cn='abe' h323='abe' e164='30'/>"}) {
+        admin.command("upload");
+        EXPECT_EQ(admin.upload(lib_string("<info>%s</info>", users)),
+                  "<info error=\"Import complete\"/>");
+    }
+    restart();
+    EXPECT_EQ(pbx().numbers().find_user_by_number("30")->cn(), "carl");
+}
+
+TEST_F(object_transfer, who_got_his_phone_in_an_exchange_keeps_it_from_one_of_that_name) {
+    const auto import = [&](const char* users) {
+        admin.command("upload");
+        EXPECT_EQ(admin.upload(lib_string("<info>%s</info>", users)),
+                  "<info error=\"Import complete\"/>");
+    };
+    put_user("carl", "20", {"<device hw='x1'/>"});
+    put_user("dora", "30", {"<device hw='x2'/>"});
+    import("<user cn='carl' h323='carl' e164='20'><device hw='x2'/></user>"
+           "<user cn='dora' h323='dora' e164='30'><device hw='x1'/></user>");
+    import("<user cn='abe' h323='x2'/>");
+    restart();
+    EXPECT_EQ(pbx().users().find_user_by_device("x2")->cn(), "carl");
+}
+
 // ---- Tables
 
 TEST(csv, fields_keep_their_text) {

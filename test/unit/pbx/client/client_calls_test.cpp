@@ -125,6 +125,25 @@ TEST_F(client_calls, are_transferred) {
     EXPECT_EQ(of_carol.updates(), "<update-call id='0' state='connected' number='20' name='bob'/>");
 }
 
+TEST_F(client_calls, name_who_is_transferred_while_it_rings) {
+    connect(anna, "20", bob);
+    bob.dial("30");
+    carol.call()->alert();
+    forget_updates();
+    EXPECT_EQ(of_bob.ask("call-transfer", {{"id1", "0"}, {"id2", "1"}}), "ok");
+    EXPECT_EQ(of_carol.updates(), "<update-call id='0' state='alerting' number='10' name='anna'/>");
+    EXPECT_TRUE(str::contains(pbx_client_app(*this, "anna").updates(),
+                              "state='connected' number='20' name='bob'"));
+}
+
+TEST_F(client_calls, have_the_name_of_the_dialled_number_until_another_answers) {
+    put_user("dora", "40", {"<cd type='cfu'><ep e164='30'/></cd>"});
+    bob.dial("40");
+    carol.call()->alert();
+    EXPECT_TRUE(of_bob.updates().ends_with(
+        "<update-call id='0' state='alerting' number='40' name='dora'/>"));
+}
+
 TEST_F(client_calls, name_nobody_who_has_not_answered) {
     connect(bob, "10", anna);
     EXPECT_EQ(of_anna.ask("call-transfer", {{"id", "0"}, {"number", "30"}, {"name", ""}}), "ok");
@@ -166,6 +185,28 @@ TEST_F(client_calls, keep_a_withheld_caller_unknown_while_he_is_parked) {
                    {{"id", "0"}},
                    "<update-call id='0' state='disconnecting' cause='26'/>"
                    "<update-call id='0' state='parked'/><update-call id='0' state='parked'/>"}});
+}
+
+TEST_F(client_calls, keep_a_withheld_party_unknown_whom_a_transfer_brings) {
+    sig_event_setup setup = pbx_phone::setup_to("30");
+    setup.cgpn = party_number::from_text("R");
+    anna.dial(std::move(setup));
+    carol.call()->answer();
+    const fake_call_ptr out = bob.dial("30");
+    carol.call()->answer();
+    forget_updates();
+    EXPECT_EQ(of_carol.ask("call-transfer", {{"id1", "0"}, {"id2", "1"}}), "ok");
+    out->hang_up();
+    EXPECT_EQ(of_bob.updates(), "<update-call id='0' state='connected'/>"
+                                "<update-call id='0' state='disconnected'/><remove-call id='0'/>");
+}
+
+TEST_F(client_calls, name_whom_their_user_has_called_whatever_the_network_withholds) {
+    const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
+    anna.dial("0123456");
+    line.call()->say(sig_event_conn{.cn = party_number::from_text("R123456")});
+    EXPECT_TRUE(of_anna.updates().ends_with(
+        "<update-call id='0' state='connected' number='R123456' name='line'/>"));
 }
 
 TEST_F(client_calls, are_steered_at_the_phone) {

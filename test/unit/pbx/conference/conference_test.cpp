@@ -161,6 +161,20 @@ TEST(pbx_conference, is_the_party_of_who_is_transferred_there) {
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "conf");
 }
 
+// Or he would neither be heard there nor could he type the pin.
+TEST(pbx_conference, who_was_held_before_he_is_transferred_there_is_retrieved) {
+    for (const bool asked : {false, true}) {
+        conference_office rig;
+        rig.register_phone("mcu");
+        const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+        bob->say_facility(asked ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
+        anna->heard();
+        bob->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("512")});
+        EXPECT_TRUE(str::contains(anna->heard(), asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
+                                                       : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));
+    }
+}
+
 TEST(pbx_conference, leaves_his_party_to_who_is_sent_to_no_room) {
     conference_office rig;
     rig.register_phone("mcu");
