@@ -43,10 +43,6 @@ bool ice_agent::receive(const media_arrival& arrival, const packet& datagram) {
     return true;
 }
 
-bool ice_agent::is_of_peer(const ip_addr& source) const {
-    return std::ranges::count(peer_.candidates, source, &candidate::addr) != 0;
-}
-
 void ice_agent::timeout() {
     if (state_ == state::checking)
         pace();

@@ -30,7 +30,6 @@ public:
     void stop_timer() { timer_.stop(); }
 
     bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't for ICE
-    bool is_of_peer(const ip_addr& source) const; // one of those that it has offered
 
 private:
     enum class state : uint8_t { idle, gathering, initialized, checking, connected };

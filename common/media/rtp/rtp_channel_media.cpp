@@ -76,11 +76,10 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
         return;
     if (fax && checked)
         return t38_.receive(std::move(datagram));
-    // Handshakes are answered to the peer alone, so nobody else has a part in them. For a moment he
-    // may send from another of his addresses than the one on which the two sides agree.
-    const bool of_peer =
-        checked || peer_.is_expected(arrival.from) || ice_.is_of_peer(arrival.from.addr);
-    if (ice_.receive(arrival, datagram) || (of_peer && security_.receive(arrival, datagram)))
+    const bool is_expected = checked || peer_.is_expected(arrival.from);
+    if (ice_.receive(arrival, datagram) ||
+        security_.receive(arrival, datagram,
+                          is_expected ? dtls::place::expected : dtls::place::another))
         return;
 
     if (fax) {

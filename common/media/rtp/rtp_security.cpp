@@ -172,9 +172,9 @@ void rtp_security::close() {
     rtcp_.timer.stop();
 }
 
-bool rtp_security::receive(const media_arrival& arrival, const packet& datagram) {
+bool rtp_security::receive(const media_arrival& arrival, const packet& datagram, dtls::place from) {
     const engine& taker = arrival.flow == media_flow::rtcp ? rtcp_ : rtp_;
-    return taker.protocol->recv(datagram, arrival.from.addr, arrival.from.port);
+    return taker.protocol->recv(datagram, arrival.from.addr, arrival.from.port, from);
 }
 
 void rtp_security::send(context_t id, packet datagram) {

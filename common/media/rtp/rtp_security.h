@@ -50,7 +50,8 @@ public:
     bool shakes_hands_with(byte_view peer_fingerprint) const;
     void abort_handshake(); // but not an association that is complete
     void abort_connect();
-    bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't DTLS
+    bool receive(const media_arrival& arrival, const packet& datagram, // false: it isn't DTLS
+                 dtls::place from = dtls::place::expected);
     void send_application_data(packet data);
 
     bool rsa_event(event& e); // false: it is another event

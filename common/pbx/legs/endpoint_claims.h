@@ -22,8 +22,10 @@ void correct_claims(const pbx_connector_api& from, const event_type& carrier,
 // Whether a message is signed with the user part of its sender's address, as SIP phones do.
 bool is_signed_by_address(const fty_event_im_message& message, const endpoint_addr& sender);
 
-// Keys for announcements and intercoms ask the called phone to answer by itself. It is told so
-// where the caller may also pick up its user's calls, and then decides by its own settings.
+// Keys for announcements and intercoms ask the called phone to answer by itself. It hears of each
+// announcement, and decides by its own settings. An intercom's order to answer becomes one where
+// the caller may also pick up its user's calls.
+bool is_announcement(const std::vector<event>& setup_facilities);
 bool asks_to_announce(const std::vector<event>& setup_facilities);
 void announce(const pbx_connector_api& caller, const pbx_user& called,
               std::vector<event>& setup_facilities);

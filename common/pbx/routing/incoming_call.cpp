@@ -68,6 +68,7 @@ static void describe_leg(pbx_connector_api& leg, const pbx_registration& from, c
     leg.marks().from_elsewhere = from.from() == pbx_registration::origin::outgoing;
     leg.marks().announces = !leg.marks().from_elsewhere && from.user().kind() == user_kind::user &&
                             asks_to_announce(offer.facilities);
+    leg.marks().says_so = is_announcement(offer.facilities);
     leg.marks().shown = offer.is_ordinary();
     leg.owner().set_counted(offer.is_ordinary());
     name_caller(leg, offer);

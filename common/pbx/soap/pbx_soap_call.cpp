@@ -33,11 +33,6 @@ pbx_soap_call* pbx_soap_call::find(soap_request& request, const char* element) {
     return call && request.session.attach(call->owner_.session()) ? call : nullptr;
 }
 
-pbx_soap_call* pbx_soap_call::find_steered(soap_request& request, const char* element) {
-    pbx_soap_call* call = find(request, element);
-    return call && may_steer(request.session, call->owner_.user()) ? call : nullptr;
-}
-
 pbx_soap_call::pbx_soap_call(pbx_soap_user& owner) : soap_handle(owner.appl()), owner_(owner) {}
 
 void pbx_soap_call::attach_leg(pbx_connector_api& leg, const char* message) {

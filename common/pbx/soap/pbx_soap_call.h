@@ -13,8 +13,8 @@ class pbx_soap_user;
 class pbx_soap_call final : public soap_handle, public std::enable_shared_from_this<pbx_soap_call> {
 public:
     MEM_CLASS(pbx_soap_call, "pbx_soap_call")
+    // Null also for one of another session.
     static pbx_soap_call* find(soap_request& request, const char* element = "call");
-    static pbx_soap_call* find_steered(soap_request& request, const char* element = "call");
     explicit pbx_soap_call(pbx_soap_user& owner);
 
     pbx_soap_user& owner() const { return owner_; }

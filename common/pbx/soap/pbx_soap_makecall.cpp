@@ -1,6 +1,5 @@
 #include "common/pbx/soap/pbx_soap_makecall.h"
 
-#include "common/pbx/legs/endpoint_claims.h"
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/phone/phone_user_config.h"
@@ -34,7 +33,7 @@ pbx_soap_makecall* pbx_soap_makecall::of(const pbx_soap_call& call) {
     return found == all.end() ? nullptr : *found;
 }
 
-pbx_soap_call* pbx_soap_makecall::hand_over(pbx_connector_api& leg, const leg_start& start) {
+pbx_soap_call* pbx_soap_makecall::hand_over(const leg_start& start) {
     if (!call_)
         return nullptr;
     sig_event_setup& setup = *start.setup;
@@ -48,10 +47,8 @@ pbx_soap_call* pbx_soap_makecall::hand_over(pbx_connector_api& leg, const leg_st
         erase_facilities<fty_event_ct_setup>(*facilities);
         if (wish_.source.is_restricted())
             erase_facilities<fty_event_name_identification>(*facilities);
-        if (wish_.rc && wish_.any_phone_obeys)
+        if (wish_.rc)
             facilities->push_back(soap_remote_control(wish_.rc));
-        else if (wish_.rc)
-            leg.marks().announces = asks_to_announce(facility_list(soap_remote_control(wish_.rc)));
         if (wish_.no_diversion)
             facilities->emplace_back(fty_event_diversion_override{});
         facilities->emplace_back(fty_event_ct_complete{
@@ -134,9 +131,8 @@ static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone
                              soap_request& request) {
     pbx_user& user = owner.user();
     pbx_soap_makecall::wish wish{makecall_destination(user, request),
-                                 makecall_source(soap_claimed_number(request, "srce164").view()),
-                                 request.get_int("rc"),
-                                 steers_everybody(user.pbx(), request.session)};
+                                 makecall_source(request.get_string("srce164").view()),
+                                 request.get_int("rc")};
     if (const pbx_user* named = soap_named_user(request, "cn"))
         wish.destination = {user.pbx().numbers().as_dialled(*named, user.node()),
                             named->address().h323};
@@ -160,7 +156,7 @@ static int32_t call_by_phone(pbx_soap_user& owner, const pbx_registration& phone
 static int32_t call_by_mobile(pbx_soap_user& owner, soap_request& request) {
     constexpr uint8_t private_plan = 9;
     pbx_user& user = owner.user();
-    const text given = soap_claimed_number(request, "srce164");
+    const text given = request.get_string("srce164");
     const party_number source =
         given ? party_number::from_text(given.view(), 64) : user.calling_number();
     party_number calling(party_number::unknown | (source.octet3() & 0x70) | private_plan,
@@ -182,7 +178,7 @@ static int32_t call_by_mobile(pbx_soap_user& owner, soap_request& request) {
 
 static const soap_method user_call_method(pbx_soap_methods, "UserCall", [](soap_request& request) {
     int32_t handle = 0;
-    if (pbx_soap_user* owner = pbx_soap_user::find_steered(request)) {
+    if (pbx_soap_user* owner = pbx_soap_user::find(request)) {
         const user_registrations& phones = owner->user().registrations();
         const pbx_registration* phone =
             owner->hw() ? phones.find_device(owner->hw().view()) : phones.first();

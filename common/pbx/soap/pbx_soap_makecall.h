@@ -18,7 +18,6 @@ public:
         sig_party destination;
         party_number source; // none: the user's own
         int32_t rc = 0;
-        bool any_phone_obeys = false; // that "rc"; else it counts as that of a phone's key
         bool no_diversion = false;
     };
     pbx_soap_makecall(pbx_soap_user& owner, const wish& what);
@@ -27,7 +26,7 @@ public:
     pbx_soap_call* call() const { return call_; }
     void add_digits(const party_number& more) { early_digits_ += more.digits(); }
     // To the phone's call, whose setup it completes.
-    pbx_soap_call* hand_over(pbx_connector_api& leg, const leg_start& start);
+    pbx_soap_call* hand_over(const leg_start& start);
     void abandon(); // its owner ends
 
 private:

@@ -54,18 +54,6 @@ void pbx_soap_session::status(packet& into) const {
 
 // ---- Users
 
-bool steers_everybody(pbx_api& pbx, const soap_http_session& account) {
-    const pbx_user* owner = pbx.users().find_user_by_cn(account.account().view());
-    return account.is_admin() ||
-           (owner && (owner->record().e164.empty() || owner->record().admin != admin_level::none));
-}
-
-bool may_steer(const soap_http_session& account, const pbx_user& user) {
-    const pbx_user* owner = user.pbx().users().find_user_by_cn(account.account().view());
-    return steers_everybody(user.pbx(), account) ||
-           (owner && (owner == &user || owner->peers().watches(user)));
-}
-
 void pbx_soap_session::monitor() {
     if (user_ && !pbx_user_info::observing())
         user_->peers().add_user_info(*this);

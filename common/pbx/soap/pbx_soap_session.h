@@ -20,12 +20,6 @@ namespace tarv_os {
 class pbx_soap_user;
 struct pbx_soap_user_report;
 
-// Every account may watch all users. One that has a level of administration, or no number and so is
-// made for an application, also steers everybody's calls and phones. A person's own steers his, and
-// those of the users whose calls his groups show him.
-bool steers_everybody(pbx_api& pbx, const soap_http_session& account);
-bool may_steer(const soap_http_session& account, const pbx_user& user);
-
 void write_soap_version(pbx_api& pbx, soap_writer& answer);
 
 // Reports its own user and those whom he watches through his groups, and ends with him.

@@ -18,14 +18,6 @@ pbx_user* soap_named_user(soap_request& request, const char* element) {
     return soap_pbx(request).users().find_user_by_cn(request.get_string(element).view());
 }
 
-text soap_claimed_number(soap_request& request, const char* element) {
-    const text claimed = request.get_string(element);
-    const bool withheld = claimed.view().starts_with('r') || claimed.view().starts_with('R');
-    if (steers_everybody(soap_pbx(request), request.session))
-        return claimed;
-    return withheld ? text("R") : text();
-}
-
 sig_party soap_party(soap_request& request, const char* e164, const char* h323) {
     endpoint_addr address;
     address.set_e164(request.get_string(e164).view());
@@ -37,11 +29,6 @@ sig_party soap_party(soap_request& request, const char* e164, const char* h323) 
 pbx_soap_user* pbx_soap_user::find(soap_request& request) {
     auto* user = request.session.appl().find_handle<pbx_soap_user>(request.get_int("user"));
     return user && request.session.attach(user->session_) ? user : nullptr;
-}
-
-pbx_soap_user* pbx_soap_user::find_steered(soap_request& request) {
-    pbx_soap_user* user = find(request);
-    return user && may_steer(request.session, user->user_) ? user : nullptr;
 }
 
 pbx_soap_user::pbx_soap_user(pbx_soap_session& session, pbx_user& user, soap_reader& request)
@@ -89,13 +76,13 @@ void pbx_soap_user::drop_infos() {
 }
 
 // The call that has a handle already, and that a new leg continues.
-pbx_soap_call* pbx_soap_user::awaiting_call(pbx_connector_api& leg, const leg_start& start) {
+pbx_soap_call* pbx_soap_user::awaiting_call(const pbx_connector_api& leg, const leg_start& start) {
     if (pickup_call_ && start.to_endpoint)
         return std::exchange(pickup_call_, nullptr);
     if (!start.setup || start.to_endpoint || makecalls_.empty())
         return nullptr;
     const auto order = std::ranges::find(makecalls_, ordered_call::behind(leg, start));
-    return order == makecalls_.end() ? nullptr : (*order)->hand_over(leg, start);
+    return order == makecalls_.end() ? nullptr : (*order)->hand_over(start);
 }
 
 void pbx_soap_user::connector_added(pbx_connector_api& leg, const leg_start& start) {

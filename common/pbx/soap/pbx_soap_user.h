@@ -10,8 +10,6 @@ class pbx_soap_makecall;
 
 pbx_api& soap_pbx(const soap_request& request);
 pbx_user* soap_named_user(soap_request& request, const char* element); // by cn; null for none
-// Whom the application wants to be shown as the caller. A person can only withhold his number.
-text soap_claimed_number(soap_request& request, const char* element);
 sig_party soap_party(soap_request& request, const char* e164 = "e164", const char* h323 = "h323");
 
 // Belongs to its session, and ends with its user.
@@ -22,7 +20,6 @@ class pbx_soap_user final : public soap_handle,
 public:
     MEM_CLASS(pbx_soap_user, "pbx_soap_user")
     static pbx_soap_user* find(soap_request& request); // null also for one of another session
-    static pbx_soap_user* find_steered(soap_request& request); // and for whom it may only watch
     pbx_soap_user(pbx_soap_session& session, pbx_user& user, soap_reader& request);
     void start();
     void stop(); // ends all that it has
@@ -45,7 +42,7 @@ private:
     void transfer_added(pbx_connector_api& leg) override;
     void transfer_removed(pbx_connector_api& leg) override;
     void user_ends(pbx_user&) override { session_.remove_user(*this); }
-    pbx_soap_call* awaiting_call(pbx_connector_api& leg, const leg_start& start);
+    pbx_soap_call* awaiting_call(const pbx_connector_api& leg, const leg_start& start);
 
     pbx_soap_session& session_;
     pbx_user& user_;

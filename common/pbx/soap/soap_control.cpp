@@ -13,7 +13,7 @@
 namespace tarv_os {
 
 static pbx_connector_api* requested_leg(soap_request& request, const char* element = "call") {
-    const pbx_soap_call* call = pbx_soap_call::find_steered(request, element);
+    const pbx_soap_call* call = pbx_soap_call::find(request, element);
     return call ? call->leg() : nullptr;
 }
 
@@ -39,7 +39,7 @@ static octets octets_of_text(std::string_view characters) {
 
 static void user_clear(soap_request& request) {
     request.answer();
-    pbx_soap_call* call = pbx_soap_call::find_steered(request);
+    pbx_soap_call* call = pbx_soap_call::find(request);
     if (!call)
         return;
     const auto cause = static_cast<uint8_t>(request.get_int("cause") & 0x7f);
@@ -111,7 +111,7 @@ static void user_uui(pbx_connector_api& leg, soap_request& request) {
 
 static void user_info(soap_request& request) {
     request.answer();
-    const pbx_soap_call* call = pbx_soap_call::find_steered(request);
+    const pbx_soap_call* call = pbx_soap_call::find(request);
     if (!call)
         return;
     sig_event_info info;
@@ -131,7 +131,7 @@ static void user_info(soap_request& request) {
 
 static void user_park(soap_request& request) {
     const pbx_soap_call* parked_call = nullptr;
-    if (const pbx_soap_call* call = pbx_soap_call::find_steered(request); call && call->leg()) {
+    if (const pbx_soap_call* call = pbx_soap_call::find(request); call && call->leg()) {
         const pbx_soap_user& owner = call->owner();
         pbx_user* named = soap_named_user(request, "cn");
         const int32_t position =
@@ -144,20 +144,16 @@ static void user_park(soap_request& request) {
 }
 
 static pbx_connector_api* caller_to_pick(pbx_user& user, soap_request& request) {
-    pickup_wish wish;
     if (const pbx_soap_call* call = pbx_soap_call::find(request)) {
         pbx_connector_api* leg = call->leg();
-        if (!leg)
-            return nullptr;
-        if (may_steer(request.session, call->owner().user())) {
-            if (call->is_transfer_watch())
-                return leg;
-            return leg->state().is_parked() ? leg->links().peer() : leg->links().served();
-        }
-        wish.call_id = leg->ids().call;   // as by his phone
-    } else if (request.get_int("call")) { // it has ended; nobody else's is taken in its place
+        if (!leg || call->is_transfer_watch())
+            return leg;
+        return leg->state().is_parked() ? leg->links().peer() : leg->links().served();
+    }
+    if (request.get_int("call")) // it has ended; nobody else's is taken in its place
         return nullptr;
-    } else if (const pbx_user* named = soap_named_user(request, "cn")) {
+    pickup_wish wish;
+    if (const pbx_user* named = soap_named_user(request, "cn")) {
         wish.at = {user.pbx().numbers().as_dialled(*named, user.node()), named->address().h323};
         if (!user.peers().may_pick_up(*named) || wish.at.empty())
             return nullptr;
@@ -167,7 +163,7 @@ static pbx_connector_api* caller_to_pick(pbx_user& user, soap_request& request) 
 }
 
 static void user_pickup(soap_request& request) {
-    pbx_soap_user* owner = pbx_soap_user::find_steered(request);
+    pbx_soap_user* owner = pbx_soap_user::find(request);
     pbx_connector_api* caller = owner ? caller_to_pick(owner->user(), request) : nullptr;
     request.answer().put_int("return", caller ? owner->pick_up(*caller) : 0);
 }
@@ -191,8 +187,7 @@ static bool redirect_partner(pbx_connector_api& leg, soap_request& request) {
             .diverting = {far.number, far.h323}, .original_called = {own.number, own.h323}});
     else
         facilities.emplace_back(fty_event_ct_setup{0, own.number, own.h323});
-    if (const int32_t rc = request.get_int("rc");
-        rc && steers_everybody(leg.pbx(), request.session))
+    if (const int32_t rc = request.get_int("rc"))
         facilities.push_back(soap_remote_control(rc));
     return redirect(*other, *leg.user(), requested_target(request, *leg.user()),
                     std::move(facilities));
@@ -205,7 +200,7 @@ static void user_redirect(soap_request& request) {
 
 static void user_reroute(soap_request& request) {
     bool done = false;
-    if (const pbx_soap_call* call = pbx_soap_call::find_steered(request); call && call->leg()) {
+    if (const pbx_soap_call* call = pbx_soap_call::find(request); call && call->leg()) {
         pbx_user& by = call->owner().user();
         if (pbx_connector_api* other = call->leg()->links().partner())
             done = redirect(*other, by, requested_target(request, by));

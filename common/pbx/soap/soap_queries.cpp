@@ -125,8 +125,6 @@ static void soap_set_presence(soap_request& request) {
         user = h323 ? users.find_user_by_h323(h323.view()) : nullptr;
     else if (const auto number = guid_of_hex(id.view()); given && number)
         user = users.find_user_by_guid(*number);
-    if (user && !may_steer(request.session, *user))
-        user = nullptr;
     if (user) {
         const text contact = request.get_string("contact");
         const char* usual = request.get_bool("im") ? user_presence::chats : user_presence::phones;
@@ -225,8 +223,7 @@ static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
     pbx_api& pbx = soap_pbx(request);
     const text content = request.get_string("msg");
     const sig_party to = soap_party(request), source = soap_party(request, "src_e164", "src_h323");
-    const bool has_source =
-        (source.number.digit_count() || source.name) && steers_everybody(pbx, request.session);
+    const bool has_source = source.number.digit_count() || source.name;
     const sig_party from = has_source ? source : party_of(owner.user().address());
     const pbx_user* target = pbx.numbers().find(owner.user().node(), to.number, to.name).object;
     if (!content || !target)
@@ -253,7 +250,7 @@ static int32_t send_soap_message(pbx_soap_user& owner, soap_request& request) {
 }
 
 static void soap_user_message(soap_request& request) {
-    pbx_soap_user* owner = pbx_soap_user::find_steered(request);
+    pbx_soap_user* owner = pbx_soap_user::find(request);
     request.answer().put_int("return", owner ? send_soap_message(*owner, request) : 0);
 }
 

@@ -85,8 +85,11 @@ public:
     void abort_connect(); // the owner is not told
     void close();
 
-    // Whether the datagram belonged to the association; if not, it may be for another protocol.
-    bool recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port);
+    // Whether the datagram belonged to the association; if not, it may be for another protocol. The
+    // peer may begin where nobody expected him; an alert from there counts only afterwards.
+    enum class place : uint8_t { expected, another };
+    bool recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port,
+              place is = place::expected);
     void send_application_data(packet data);
     void timeout();
 

@@ -29,9 +29,8 @@ TEST(rtp_channel, two_find_each_other_and_carry_sound_and_reports) {
         {"both controlled", 0, [](configs& c, two_channels&) { c[0].ice_controlling = false; },
          true},
         {"behind a NAT", 0, [](configs&, two_channels& rig) { rig.nat = true; }, true},
-        {"with handshakes from another of her addresses", 0,
-         [](configs& c, two_channels& rig) {
-             c[1].peer_ice->candidates.push_back({outside_addr, {}, 7000, 7001});
+        {"with handshakes from an address that she hasn't named", channels::no_ice,
+         [](configs&, two_channels& rig) {
              rig.net.fate = [&rig](memory_datagram& d) {
                  if (const char first = d.data.str()[0];
                      d.from.addr == anna_addr && first >= 20 && first < 64)

@@ -29,7 +29,7 @@ struct web_office : pbx_surroundings {
             box.pbx().interfaces().add(provider_in(*stack.get()));
         modman::cmd_cmdline("PBX0 pbx_websocket pbx_websocket");
         modman::cmd_cmdline("PBX0 pbx_client CLIENT PBX0-DIR PBX0-DIR");
-        add_user("app", ""); // an account without a number steers everybody
+        add_user("app", "90");
         add_users();
         bob.listen();
         run_for(2 * ticks_per_second);

@@ -126,6 +126,15 @@ bool sip_client_calls::comes_from(const sip_call& call, const ip_addr& source) {
     return call.route.comes_from(source);
 }
 
+bool sip_client_calls::names_dialog(const sip_call& call, const SIPMessage& request) {
+    const auto has_tag_of = [&](const text& party, sip_header row) {
+        const std::string_view tag = sip_get_tag(party);
+        return !tag.empty() && sip_get_tag(request.header(row)) == tag;
+    };
+    return has_tag_of(call.dialog.remote_uri(), sip_header::from) &&
+           has_tag_of(call.dialog.local_uri(), sip_header::to);
+}
+
 std::optional<sig_party>
 sip_client_calls::find_pickup_party(const call_identifier& pickup_id) const {
     for (const sip_call& call : control_)

@@ -50,9 +50,11 @@ sip_call_transfer::~sip_call_transfer() {
 
 // ---- The peer is asked
 
-void sip_call_transfer::await_result(uint32_t ticks) {
+// Some phones tell nothing before the other party has answered.
+void sip_call_transfer::await_result() {
+    constexpr uint32_t ringing_ticks = 180 * ticks_per_second; // as long as calls ring here
     if (pending_)
-        result_timer_.emplace(call_, timer_context_, ticks);
+        result_timer_.emplace(call_, timer_context_, ringing_ticks);
 }
 
 bool sip_call_transfer::end_refer() {

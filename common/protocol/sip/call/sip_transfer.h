@@ -26,9 +26,8 @@ public:
     // ---- The peer is asked to call another, by REFER
 
     void refer() { pending_ = true; }
-    void await_result(uint32_t ticks); // of the one that is under way; else it has failed
-    bool awaits_result() const { return result_timer_.has_value(); }
-    bool end_refer(); // whether it was under way
+    void await_result(); // of the one that is under way; after three minutes it has failed
+    bool end_refer();    // whether it was under way
 
     // ---- The peer asks for that. Ten such transfers can be under way in the whole process.
 

@@ -63,11 +63,6 @@ void sip_session_timer::expire_soon() {
         timer_.start(ticks);
 }
 
-void sip_session_timer::prolong() {
-    if (!doubted_ && !refreshes_here_)
-        restart();
-}
-
 void sip_session_timer::restart() {
     if (interval_)
         start();

@@ -28,8 +28,6 @@ public:
     // Somebody says that it has ended, but can't prove it. That is no reason to let it expire.
     void expire_soon();
     bool take_doubt() { return std::exchange(doubted_, false); }
-    // The same for who says that it goes on. This side still refreshes when it has to.
-    void prolong();
 
     void restart(); // the session begins, or has been refreshed; nothing without an interval
     void stop() { timer_.stop(); }

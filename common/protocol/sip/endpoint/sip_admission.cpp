@@ -116,12 +116,21 @@ bool sip_admission::require_credentials(sip_server_transaction& tas, SIPMessage&
 
 bool sip_admission::require_address_or_credentials(sip_server_transaction& tas,
                                                    SIPMessage& request) {
-    if (is_at_peer(tas.source_addr(), client_.calls.find(request)))
+    if (is_of_peer(tas.source_addr(), request))
         return true;
     if (client_.registered() || !client_.registration.password().empty())
         return require_credentials(tas, request);
     turn_away(client_, tas, 403); // there is nothing that he could sign
     return false;
+}
+
+// A provider may have many gateways. They can't sign, and show by the tags of the dialog that they
+// have a part in it (RFC 3261, section 12).
+bool sip_admission::is_of_peer(const ip_addr& source, const SIPMessage& request) const {
+    const sip_call* call = client_.calls.find(request);
+    const bool signs = client_.registered() || !client_.registration.password().empty();
+    return is_at_peer(source, call) ||
+           (call && !signs && sip_client_calls::names_dialog(*call, request));
 }
 
 static bool is_reached_at(const sip_client& client, const ip_addr& addr) {

@@ -27,11 +27,13 @@ public:
     // With a password: that, else a challenge, 407 for an INVITE and 401 for others.
     bool require_credentials(sip_server_transaction& tas, SIPMessage& request);
     // For what belongs to a call, and peers are not used to signing: only a request from another
-    // address needs that. From a passing peer, who has no password, it gets 403.
+    // address needs that. A passing peer, who has no password, names the whole dialog there, or
+    // gets 403.
     bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
 
     // These answer nothing.
     bool is_at_peer(const ip_addr& source, const sip_call* call = nullptr) const; // or on its way
+    bool is_of_peer(const ip_addr& source, const SIPMessage& request) const;
     bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);
     bool interface_takes(const sip_server_transaction& tas) const;
 

@@ -41,6 +41,8 @@ public:
     sip_call* find(const SIPMessage& message) const;    // by its Call-ID alone
     // Whether its peer speaks from there, by one of the ways that its dialog names.
     static bool comes_from(const sip_call& call, const ip_addr& source);
+    // Whether the request has both tags of its dialog, not just the Call-ID.
+    static bool names_dialog(const sip_call& call, const SIPMessage& request);
     // The other party of a call that the endpoint was told of, as one of its pickup group.
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 

@@ -19,9 +19,9 @@ std::string sip_make_call_id(const ip_addr& local) {
 constexpr uint32_t highest_sequence = 0x7fffffff; // RFC 3261, section 8.1.1.5
 
 uint32_t sip_first_sequence(uint32_t random) {
-    constexpr uint32_t last_quarter = 0x60000000;
+    constexpr uint32_t near_the_end = 0x7f000000; // 16 million numbers
     const uint32_t first = random & highest_sequence;
-    return first < last_quarter ? first : first - last_quarter;
+    return first < near_the_end ? first : first - near_the_end;
 }
 
 uint32_t sip_next_sequence() {

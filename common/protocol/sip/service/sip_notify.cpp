@@ -23,12 +23,11 @@ static uint16_t transfer_failure_cause(const SIPMessage& notify, std::string_vie
 static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
                                  std::string_view fragment) {
     constexpr std::string_view version = "SIP/2.0";
-    constexpr uint32_t ringing_ticks = 180 * ticks_per_second; // as long as calls ring here
     if (!fragment.starts_with(version))
         return;
     const uint32_t code = sip_parse_number(sip_trim(fragment.substr(version.size()))).value_or(0);
     if (code < 200)
-        return call.transfer.await_result(ringing_ticks);
+        return call.transfer.await_result();
 
     call.transfer.end_refer();
     if (sip_call* const consultation = call.transfer.partner()) {

@@ -45,13 +45,9 @@ static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
 // A park server tells where the call can be picked up. All others send a NOTIFY at once (RFC 3515,
 // section 2.4.4).
 static void on_refer_accepted(sip_call& call, const SIPMessage& response) {
-    constexpr uint32_t notify_ticks = 32 * ticks_per_second; // RFC 6665, section 4.1.2.4: timer N
     const SIP_URI contact(SIP_Contact(response).address);
-    if (contact.orbit.empty()) {
-        if (!call.transfer.awaits_result()) // else a NOTIFY has overtaken this response
-            call.transfer.await_result(notify_ticks);
-        return;
-    }
+    if (contact.orbit.empty())
+        return call.transfer.await_result();
     const std::string place =
         contact.user.empty() ? contact.orbit : contact.orbit + '@' + contact.user;
     call.give_facility(fty_event_cp_park_notify{.party = sig_party::from_text(place)});

@@ -89,7 +89,7 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
 // With an answer of his own a stranger would get the sound.
 bool sip_client::takes_ack(const sip_tas_invite& tas, const SIPMessage& ack) {
     const sip_call* call = calls.find(ack);
-    return !call || !awaits_answer_of_peer(*call) || admission.is_at_peer(tas.source_addr(), call);
+    return !call || !awaits_answer_of_peer(*call) || admission.is_of_peer(tas.source_addr(), ack);
 }
 
 void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {

@@ -16,10 +16,6 @@ sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& r
 // The same for what would harm the call: who only knows it, and isn't at the peer, signs that.
 sip_call* sip_admit_to_call(sip_client& client, sip_tas& tas, SIPMessage& request);
 
-// False: it is none, and has got no answer.
-bool sip_answer_refresh_from_elsewhere(sip_client& client, sip_call& call, sip_tas_invite& tas,
-                                       const SIPMessage& invite);
-
 // Peers disagree on which tag is whose, so both ways are tried.
 sip_call* sip_find_dialog(const sip_port& port, const sip_dialog_key& dialog,
                           const sip_client* only_of = nullptr);

@@ -223,11 +223,8 @@ void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note_function("recv_invite");
     // The network may deliver a copy behind the ACK. With an answer of its own the peer would take
     // it for another callee's, and end the call.
-    sip_call* const call = calls.find(invite);
-    if (call && call->dialog.is_begun_by(invite))
+    if (const sip_call* call = calls.find(invite); call && call->dialog.is_begun_by(invite))
         return tas.abandon();
-    if (call && sip_answer_refresh_from_elsewhere(*this, *call, tas, invite))
-        return;
     if (!admission.admit(tas, invite, "recv_invite"))
         return;
     received_invite(*this, tas, invite).handle();

@@ -18,7 +18,6 @@ public:
 
     void by_reinvite(sip_tas_invite& tas);
     void by_update(sip_tas& tas);
-    bool changes_nothing() const;
 
 private:
     using result = sip_call_sdp::result;
@@ -113,19 +112,6 @@ bool session_modification::is_acceptable(result outcome) const {
     return true;
 }
 
-// A mere refresh, from somebody who knows the whole dialog.
-bool session_modification::changes_nothing() const {
-    const auto has_tag_of = [&](const text& party, sip_header row) {
-        const std::string_view tag = sip_get_tag(party);
-        return !tag.empty() && sip_get_tag(request_.header(row)) == tag;
-    };
-    const bool same_media =
-        sdp_ ? call_.media.net().sdp == sdp_ : SIP_CSeq(request_).method == sip_method::update;
-    return same_media && has_tag_of(call_.dialog.remote_uri(), sip_header::from) &&
-           has_tag_of(call_.dialog.local_uri(), sip_header::to) && call_.was_connected() &&
-           call_.media.is_idle() && !call_.media.app().empty() && !call_.invites.any_open();
-}
-
 // ---- The two requests
 
 void session_modification::by_reinvite(sip_tas_invite& tas) {
@@ -206,37 +192,9 @@ void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
     session_modification(client, call, invite, "invite_for_existing_call").by_reinvite(tas);
 }
 
-// A provider may refresh the session from a host that nobody knows. It can't sign anything, and a
-// refusal would end the call. So it gets its answer, and nothing else changes.
-static bool is_refresh_from_elsewhere(sip_client& client, sip_call& call,
-                                      const sip_server_transaction& tas,
-                                      const SIPMessage& request) {
-    if (client.registered() || client.admission.is_at_peer(tas.source_addr(), &call) ||
-        !session_modification(client, call, request, "").changes_nothing())
-        return false;
-    call.session_timer.prolong();
-    return true;
-}
-
-bool sip_answer_refresh_from_elsewhere(sip_client& client, sip_call& call, sip_tas_invite& tas,
-                                       const SIPMessage& invite) {
-    if (!is_refresh_from_elsewhere(client, call, tas, invite))
-        return false;
-    call.invites.send_ok(tas, call.sdp.write());
-    return true;
-}
-
 void sip_client::recv_update(sip_tas& tas, SIPMessage& request) {
     note_function("recv_update");
-    sip_call* call = sip_require_call(*this, tas, request);
-    if (!call)
-        return;
-    if (is_refresh_from_elsewhere(*this, *call, tas, request))
-        tas.xmit_update_response(200, {.contact = call->dialog.contact(),
-                                       .session_expires = call->session_timer.interval(),
-                                       .call_type = call->protection.type(),
-                                       .sdp = sip_sdp_of(request) ? call->sdp.write() : text()});
-    else if (admission.require_address_or_credentials(tas, request))
+    if (sip_call* call = sip_admit_to_call(*this, tas, request))
         session_modification(*this, *call, request, "recv_update").by_update(tas);
 }
 

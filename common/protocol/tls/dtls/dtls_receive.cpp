@@ -9,13 +9,19 @@ namespace tarv_os {
 constexpr uint32_t max_reassembled = 4095;
 constexpr int max_waiting_records = 512; // of the next epoch
 
-bool dtls::recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port) {
+static bool is_alert(const packet& record) {
+    uint8_t type = 0;
+    return record.look_head(&type, 1) && type == static_cast<uint8_t>(tls_content::alert);
+}
+
+bool dtls::recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port, place is) {
     const sender from{peer_addr, peer_port};
     if (!context_ || (peer_ && *peer_ != from))
         return false;
     packet left = datagram.bytes_only();
     bool taken = false;
-    while (context_ && take_record(left, from)) // what a record brings may end the association
+    while (context_ && (peer_ || is == place::expected || !is_alert(left)) &&
+           take_record(left, from)) // what a record brings may end the association
         taken = true;
     return taken;
 }

@@ -110,7 +110,6 @@ TEST(pbx_call, facilities_of_an_endpoint_are_believed_as_far_as_it_may_speak) {
         const char *from_phone, *from_line; // the type, and the party in it
     } cases[] = {
         {fty_event_tarvelonics_remote_control{}, "", ""},
-        {fty_event_tarvelonics_remote_control{.control = remote_control::announce}, "", ""},
         {fty_event_cisco_remotecc_request{.kind = remotecc_facility::initiate_call}, "", ""},
         {fty_event_cp_pick_exe{}, "", ""},
         {fty_event_monitor_group{"board"}, "", ""},
@@ -165,8 +164,8 @@ TEST(pbx_call, facilities_of_an_endpoint_are_believed_as_far_as_it_may_speak) {
     EXPECT_STREQ(talk.caller->last<fty_event_name_identification>().name.c_str(), "");
 }
 
-// Anna may pick up Bob's calls, but not Carol's.
-TEST(pbx_call, a_phone_answers_announcements_of_who_may_pick_up_its_calls) {
+// An intercom orders it to answer. Anna may pick up Bob's calls, but not Carol's.
+TEST(pbx_call, a_phone_hears_of_announcements_and_obeys_who_may_pick_up_its_calls) {
     office rig;
     rig.put_user("anna", "10", {"<grp name='sales' mode='active'/>"});
     rig.put_user("bob", "20", {"<grp name='sales'/>"});
@@ -182,10 +181,12 @@ TEST(pbx_call, a_phone_answers_announcements_of_who_may_pick_up_its_calls) {
     EXPECT_EQ(told(rig.anna, "20", rig.bob, remote_control::announce), remote_control::announce);
     EXPECT_EQ(told(rig.anna, "20", rig.bob, remote_control::connect), remote_control::announce);
     EXPECT_EQ(told(rig.anna, "20", rig.bob, remote_control::rec_on), -1);
-    EXPECT_EQ(told(rig.anna, "30", rig.carol, remote_control::announce), -1);
-    EXPECT_EQ(told(rig.bob, "10", rig.anna, remote_control::announce), -1);
+    EXPECT_EQ(told(rig.anna, "30", rig.carol, remote_control::announce), remote_control::announce);
+    EXPECT_EQ(told(rig.anna, "30", rig.carol, remote_control::connect), -1);
+    EXPECT_EQ(told(rig.bob, "10", rig.anna, remote_control::connect), -1);
+    EXPECT_EQ(told(rig.add_gateway(), "30", rig.carol, remote_control::announce), -1);
     rig.put_user("bob", "20", {"<grp name='sales'/>", "<cd type='cfu'><ep e164='30'/></cd>"});
-    EXPECT_EQ(told(rig.anna, "20", rig.carol, remote_control::announce), -1);
+    EXPECT_EQ(told(rig.anna, "20", rig.carol, remote_control::connect), -1);
 }
 
 TEST(pbx_call, an_answer_sends_the_caller_nowhere_else) {

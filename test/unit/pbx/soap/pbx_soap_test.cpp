@@ -73,107 +73,45 @@ TEST_F(pbx_soap, handles_serve_only_the_account_that_made_them) {
     EXPECT_NE(watch("bob"), "<user>0</user>");
 }
 
-TEST_F(pbx_soap, an_account_watches_everybody_and_steers_whom_it_may) {
+// An attendant's console is a colleague's account like any other.
+TEST_F(pbx_soap, every_account_steers_all_calls_and_phones) {
     pbx().secrets().create("master");
-    put_user("desk", ""); // made for an application
-    put_user("chef", "50", {"<user admin='view'/>"});
-    put_user("eva", "40", {"<grp name='sales' mode='active'/>"});
-    put_user("carol", "30", {"<grp name='sales'/>"});
-    for (const char* name : {"desk", "chef", "eva", "carol"})
-        user(name).rewrite(
-            [&](user_record& record) { record.password = pbx().secrets().encipher("secret"); });
-    const struct {
-        const char *account, *steered;
-        bool may;
-    } cases[] = {
-        {"desk", "bob", true},  {"chef", "bob", true}, {"carol", "carol", true},
-        {"eva", "carol", true}, {"eva", "bob", false}, {"carol", "bob", false},
-    };
-    for (const auto& [account, steered, may] : cases) {
-        SCOPED_TRACE(std::string(account) + " " + steered);
-        soap_client client(pbx().own_serial(), {.user = account, .password = "secret"});
-        const auto answered = [&](const char* method, const std::string& parameters) {
-            return texts_of(client.call(method, parameters), "return");
-        };
-        const std::string own = answered("Initialize", tag("user", account) + "<vx1100/>"),
-                          its_session = tag("session", own.substr(0, own.find(' ')));
-        const std::string watched = answered("UserInitialize", its_session + tag("user", steered));
-        EXPECT_NE(watched, "0 ");
-        const auto [number, phone] =
-            steered == std::string("bob") ? std::pair("20", bob) : std::pair("30", carol);
-        const conversation talk = ring(anna, number, phone);
-        const std::string call = texts_of(client.call("Poll", its_session), "call");
-        EXPECT_NE(call, "");
-        client.call("UserClear", tag("call", call.substr(0, call.find(' '))));
-        EXPECT_EQ(talk.called->is_over(), may);
-        talk.caller->hang_up();
-        answered("UserCall", tag("user", watched.substr(0, watched.find(' '))) + "<e164>10</e164>");
-        const fake_call_ptr order = phone.call();
-        EXPECT_EQ(order != nullptr, may);
-        if (order)
-            order->hang_up();
-        EXPECT_EQ(answered("SetPresence", "<presence><activity>busy</activity></presence>"
-                                          "<guid>*</guid>" +
-                                              tag("h323", steered)),
-                  may ? "1 " : "0 ");
-    }
-}
-
-// As when she pressed a key for announcements.
-TEST_F(pbx_soap, phones_obey_a_persons_account_where_she_may_pick_up_their_calls) {
-    pbx().secrets().create("master");
-    put_user("anna", "10", {"<grp name='sales' mode='active'/>"});
-    put_user("bob", "20", {"<grp name='sales'/>"});
-    user("anna").rewrite(
+    user("carol").rewrite(
         [&](user_record& record) { record.password = pbx().secrets().encipher("secret"); });
-    soap_client client(pbx().own_serial(), {.user = "anna", .password = "secret"});
-    const auto handle = [&](const char* method, const std::string& parameters) {
-        const std::string given = texts_of(client.call(method, parameters), "return");
+    soap_client console(pbx().own_serial(), {.user = "carol", .password = "secret"});
+    const auto first = [&](const char* method, const std::string& parameters,
+                           const char* element = "return") {
+        const std::string given = texts_of(console.call(method, parameters), element);
         return given.substr(0, given.find(' '));
     };
-    const std::string its = tag("session", handle("Initialize", "<user>anna</user><vx1100/>"));
-    const std::string herself = tag("user", handle("UserInitialize", its + "<user>anna</user>"));
-    for (const auto& [number, phone, obeys] :
-         {std::tuple("20", bob, true), std::tuple("30", carol, false)}) {
-        handle("UserCall", herself + tag("e164", number) + "<rc>1</rc>");
-        const fake_call_ptr order = anna.call();
-        order->answer();
-        const fake_call_ptr out = anna.dial(number);
-        const auto told = fty_packets_to_events(phone.call()->setup().facilities);
-        EXPECT_EQ(find_facility<fty_event_tarvelonics_remote_control>(told) != nullptr, obeys);
-        order->hang_up();
-        out->hang_up();
-    }
-}
-
-// As her phone does.
-TEST_F(pbx_soap, a_persons_account_picks_up_calls_that_she_is_shown) {
-    pbx().secrets().create("master");
-    put_user("bob", "20", {"<allow name='anna' dialog='true' ids='true'/>"});
-    user("anna").rewrite(
-        [&](user_record& record) { record.password = pbx().secrets().encipher("secret"); });
-    soap_client client(pbx().own_serial(), {.user = "anna", .password = "secret"});
-    const auto first = [&](const char* method, const std::string& parameters, const char* element) {
-        const std::string given = texts_of(client.call(method, parameters), element);
-        return given.substr(0, given.find(' '));
-    };
-    const std::string its =
-        tag("session", first("Initialize", "<user>anna</user><vx1100/>", "return"));
+    const std::string its = tag("session", first("Initialize", "<user>carol</user><vx1100/>"));
     const auto watched = [&](const char* name) {
-        return tag("user", first("UserInitialize", its + tag("user", name), "return"));
+        return tag("user", first("UserInitialize", its + tag("user", name)));
     };
-    const std::string herself = watched("anna");
-    const pbx_phone dave = add_phone("dave", "40");
-    for (const auto& [name, number, phone, may] :
-         {std::tuple("carol", "30", carol, false), std::tuple("bob", "20", bob, true)}) {
-        watched(name);
-        const conversation talk = ring(dave, number, phone);
-        const std::string call = tag("call", first("Poll", its, "call"));
-        EXPECT_EQ(first("UserPickup", herself + call, "return") != "0", may) << name;
-        EXPECT_EQ(anna.call() != nullptr, may);
-        talk.caller->hang_up();
-        first("Poll", its, "call");
-    }
+    const std::string herself = watched("carol"), of_bob = watched("bob");
+
+    first("UserCall", of_bob + "<e164>10</e164><srce164>77</srce164><rc>1</rc>");
+    const fake_call_ptr order = bob.call();
+    order->answer();
+    const fake_call_ptr out = bob.dial("10");
+    const sig_event_setup& setup = anna.call()->setup();
+    EXPECT_EQ(setup.cgpn.digits(), "77");
+    EXPECT_TRUE(find_facility<fty_event_tarvelonics_remote_control>(
+        fty_packets_to_events(setup.facilities)));
+    order->hang_up();
+    out->hang_up();
+    first("Poll", its, "call");
+
+    const conversation talk = ring(anna, "20", bob);
+    const std::string call = tag("call", first("Poll", its, "call"));
+    EXPECT_NE(first("UserPickup", herself + call), "0");
+    EXPECT_TRUE(carol.call());
+    first("UserClear", call);
+    EXPECT_TRUE(talk.called->is_over());
+    talk.caller->hang_up();
+    EXPECT_EQ(first("SetPresence", "<presence><activity>busy</activity></presence><guid>*</guid>"
+                                   "<h323>bob</h323>"),
+              "1");
 }
 
 TEST_F(pbx_soap, a_call_that_the_phone_places_keeps_its_handle) {

@@ -192,7 +192,7 @@ TEST(sip_transfer, one_whose_outcome_is_never_told_has_failed) {
         unsigned code; // 0: the REFER gets no answer
         const char* notified;
         uint32_t seconds;
-    } cases[] = {{0, nullptr, 32}, {202, nullptr, 32}, {202, "SIP/2.0 180 Ringing", 180}};
+    } cases[] = {{0, nullptr, 32}, {202, nullptr, 180}, {202, "SIP/2.0 180 Ringing", 180}};
     for (const auto& [code, notified, seconds] : cases) {
         SCOPED_TRACE(lib_string("%u %u", code, seconds));
         talking_rig rig;

@@ -130,7 +130,9 @@ TEST(sip_intruder, calls_obey_only_their_peer) {
     }
     for (const auto& c : cases) {
         sip_gateway_rig rig;
-        expect_refusal(rig, rig.connect_incoming(), c, c.of_gateway);
+        app_call& call = rig.connect_incoming();
+        rig.peer.own = "<sip:100@10.0.0.9>;tag=1"; // he knows the Call-ID, and no more
+        expect_refusal(rig, call, c, c.of_gateway);
     }
 }
 
@@ -141,10 +143,12 @@ TEST(sip_intruder, a_stranger_gets_no_sound_by_an_ack) {
     call.tell(sig_event_conn{.media = app_media(channels_command::proposal)});
     rig.peer.join(rig.last("200"));
     call.heard();
-    const std::string ack = rig.peer.request("ACK", {"", sdp_of_peer()});
-    rig.net.datagram({elsewhere, 5999}, ack, {.port = 5060});
+    sip_peer stranger = rig.peer;
+    stranger.own = "<sip:100@10.0.0.9>;tag=1";
+    rig.net.datagram({elsewhere, 5999}, stranger.request("ACK", {"", sdp_of_peer()}),
+                     {.port = 5060});
     EXPECT_EQ(call.heard(), "");
-    rig.receive(ack);
+    rig.request("ACK", {"", sdp_of_peer()});
     EXPECT_NE(call.heard(), "");
 }
 
@@ -193,36 +197,29 @@ TEST(sip_intruder, calls_obey_the_hosts_that_their_dialog_names) {
         sip_gateway_rig rig;
         rig.peer.contact = c.contact;
         rig.connect_incoming(c.headers);
+        rig.peer.own = "<sip:100@10.0.0.9>"; // old ones have no tags
         rig.net.datagram({elsewhere, 5999}, rig.peer.request("BYE"), {.port = 5060});
         EXPECT_EQ(rig.sent(), c.known ? "200" : "403");
     }
 }
 
-// A refusal would end the call. Nothing else changes.
-TEST(sip_intruder, a_session_may_be_refreshed_from_anywhere) {
-    for (const char* method : {"UPDATE", "INVITE"}) {
-        SCOPED_TRACE(method);
+// They have nothing to sign with, and the tags of the dialog show whose they are.
+TEST(sip_intruder, a_provider_speaks_from_all_its_gateways) {
+    const struct {
+        const char* method;
+        sip_extra extra;
+        const char* answered;
+    } cases[] = {
+        {"BYE", {}, "200"},
+        {"INVITE", {"", sdp_of_peer(2, "a=sendonly\r\n")}, "200SIG_FACILITY(FTY_HOLD_NOTIFY)"},
+        {"UPDATE", {"", sdp_of_peer(2, "a=sendonly\r\n")}, "200SIG_FACILITY(FTY_HOLD_NOTIFY)"},
+        {"REFER", {"Refer-To: <sip:300@h>\r\n"}, "202SIG_FACILITY(FTY_CT_INITIATE)"},
+    };
+    for (const auto& c : cases) {
         sip_gateway_rig rig;
-        app_call& call = rig.connect_incoming("Session-Expires: 90;refresher=uac\r\n");
-        rig.pass(80 * ticks_per_second);
-        const auto answer_to = [&](const std::string& from_tag, unsigned port) {
-            sip_peer other = rig.peer;
-            other.own = "<sip:100@10.0.0.9>;tag=" + from_tag;
-            other.contact = "<sip:100@10.0.0.66>";
-            rig.net.datagram({elsewhere, 5060},
-                             other.request(method, {"P-Asserted-Identity: <sip:1@h>\r\n",
-                                                    sdp_of_peer(1, "", port)}),
-                             {.port = 5060});
-            rig.peer.cseq = other.cseq;
-            return rig.sent();
-        };
-        EXPECT_EQ(answer_to("p", 6002), "403");
-        EXPECT_EQ(answer_to("1", 6000), "403"); // he has only heard of the call
-        EXPECT_EQ(answer_to("p", 6000), "200");
-        rig.pass(80 * ticks_per_second);
-        EXPECT_EQ(call.heard(), "");
-        rig.pass(20 * ticks_per_second);
-        EXPECT_EQ(call.heard(), "SIG_DISC");
+        app_call& call = rig.connect_incoming();
+        rig.net.datagram({elsewhere, 5060}, rig.peer.request(c.method, c.extra), {.port = 5060});
+        EXPECT_EQ(rig.sent() + call.heard(), c.answered) << c.method;
     }
 }
 

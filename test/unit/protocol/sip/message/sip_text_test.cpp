@@ -119,8 +119,8 @@ TEST(sip_identifiers, call_id_and_sequence) {
     const uint32_t first = sip_next_sequence();
     EXPECT_NE(first, 0u);
     EXPECT_EQ(sip_next_sequence(), first + 1);
-    EXPECT_EQ(sip_first_sequence(0xdfffffff), 0x5fffffffu);
-    EXPECT_EQ(sip_first_sequence(0x7ffffffe), 0x1ffffffeu);
+    EXPECT_EQ(sip_first_sequence(0xf1234567), 0x71234567u);
+    EXPECT_EQ(sip_first_sequence(0x7ffffffe), 0xfffffeu);
 }
 
 TEST(sip_identifiers, picks_follow_the_weights) {
