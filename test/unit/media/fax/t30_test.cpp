@@ -181,6 +181,14 @@ TEST(t30, tells_an_early_farewell_from_one_after_the_document) {
     }
 }
 
+TEST(t30, gives_up_who_falls_silent_within_his_first_signal) {
+    t30_dialogue fax(false);
+    fax.signal(fax_indicator::v21_preamble);
+    run_for(40 * ticks_per_second);
+    EXPECT_EQ(fax.report.status, fax_status::aborted);
+    EXPECT_EQ(fax.report.cause, fax_cause::no_response);
+}
+
 TEST(t30, has_no_document_for_a_caller_that_polls) {
     t30_dialogue fax(true);
     EXPECT_EQ(fax.answer(), "NSF DIS");
