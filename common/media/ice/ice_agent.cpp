@@ -43,6 +43,11 @@ bool ice_agent::receive(const media_arrival& arrival, const packet& datagram) {
     return true;
 }
 
+bool ice_agent::may_be_peer(const ip_addr& source) const {
+    return peer_.candidates.empty() ||
+           std::ranges::count(peer_.candidates, source, &candidate::addr) != 0;
+}
+
 void ice_agent::timeout() {
     if (state_ == state::checking)
         pace();

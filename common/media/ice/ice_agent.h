@@ -30,6 +30,7 @@ public:
     void stop_timer() { timer_.stop(); }
 
     bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't for ICE
+    bool may_be_peer(const ip_addr& source) const; // one that it has offered, or any without ICE
 
 private:
     enum class state : uint8_t { idle, gathering, initialized, checking, connected };

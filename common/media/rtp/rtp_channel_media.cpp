@@ -76,10 +76,13 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
         return;
     if (fax && checked)
         return t38_.receive(std::move(datagram));
+    // One bad message ends a handshake. So with ICE only the peer has a part in it, who may for a
+    // moment send from another of his addresses. Without, a NAT may give him one that nobody knows.
     const bool is_expected = checked || peer_.is_expected(arrival.from);
+    const bool of_peer = is_expected || ice_.may_be_peer(arrival.from.addr);
     if (ice_.receive(arrival, datagram) ||
-        security_.receive(arrival, datagram,
-                          is_expected ? dtls::place::expected : dtls::place::another))
+        (of_peer && security_.receive(arrival, datagram,
+                                      is_expected ? dtls::place::expected : dtls::place::another)))
         return;
 
     if (fax) {

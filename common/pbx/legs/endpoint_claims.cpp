@@ -85,23 +85,18 @@ void correct_claims(const pbx_connector_api& from, const event_type& carrier,
         erase_facilities<fty_event_ct_initiate, fty_event_diversion_callreroute>(facilities);
 }
 
-static bool orders(const std::vector<event>& setup_facilities, uint16_t control) {
+void note_announcement(pbx_connector_api& caller, const std::vector<event>& setup_facilities) {
     const auto* order = find_facility<fty_event_tarvelonics_remote_control>(setup_facilities);
-    return order && order->control == control;
-}
-
-bool is_announcement(const std::vector<event>& setup_facilities) {
-    return orders(setup_facilities, remote_control::announce);
-}
-
-bool asks_to_announce(const std::vector<event>& setup_facilities) {
-    return is_announcement(setup_facilities) || orders(setup_facilities, remote_control::connect);
+    caller.marks().announces = order && order->control == remote_control::announce;
+    caller.marks().is_intercom = order && order->control == remote_control::connect;
 }
 
 void announce(const pbx_connector_api& caller, const pbx_user& called,
               std::vector<event>& setup_facilities) {
-    if (caller.marks().announces && !caller.state().was_connected() && caller.user() &&
-        (caller.marks().says_so || caller.user()->peers().may_pick_up(called)))
+    if (!caller.user() || caller.state().was_connected())
+        return;
+    if (caller.marks().announces ||
+        (caller.marks().is_intercom && caller.user()->peers().may_pick_up(called)))
         setup_facilities.emplace_back(
             fty_event_tarvelonics_remote_control{.control = remote_control::announce});
 }

@@ -25,8 +25,7 @@ bool is_signed_by_address(const fty_event_im_message& message, const endpoint_ad
 // Keys for announcements and intercoms ask the called phone to answer by itself. It hears of each
 // announcement, and decides by its own settings. An intercom's order to answer becomes one where
 // the caller may also pick up its user's calls.
-bool is_announcement(const std::vector<event>& setup_facilities);
-bool asks_to_announce(const std::vector<event>& setup_facilities);
+void note_announcement(pbx_connector_api& caller, const std::vector<event>& setup_facilities);
 void announce(const pbx_connector_api& caller, const pbx_user& called,
               std::vector<event>& setup_facilities);
 

@@ -40,8 +40,8 @@ struct leg_marks {
     bool shown = false;     // an ordinary call, which listings and clients show
     bool accepts_key_presses = false;
     bool from_elsewhere = false;       // from a system at which the PBX has registered its user
-    bool announces = false;            // it wants to be heard at once; see endpoint_claims.h
-    bool says_so = false;              // and doesn't just order the phone to answer
+    bool announces = false;            // by a key for that; see endpoint_claims.h
+    bool is_intercom = false;          // its key orders the called phone to answer
     bool api_disconnect = false;       // an application has asked for its disconnects
     bool no_name = false;              // its party's name is given to nobody
     bool calling_number_given = false; // its own address is not its user's

@@ -66,9 +66,8 @@ static void describe_leg(pbx_connector_api& leg, const pbx_registration& from, c
     leg.parties().device = from.endpoint().hw;
     leg.marks().accepts_key_presses = from.from() == pbx_registration::origin::line;
     leg.marks().from_elsewhere = from.from() == pbx_registration::origin::outgoing;
-    leg.marks().announces = !leg.marks().from_elsewhere && from.user().kind() == user_kind::user &&
-                            asks_to_announce(offer.facilities);
-    leg.marks().says_so = is_announcement(offer.facilities);
+    if (!leg.marks().from_elsewhere && from.user().kind() == user_kind::user)
+        note_announcement(leg, offer.facilities);
     leg.marks().shown = offer.is_ordinary();
     leg.owner().set_counted(offer.is_ordinary());
     name_caller(leg, offer);

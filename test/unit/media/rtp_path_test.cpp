@@ -210,6 +210,34 @@ TEST(rtp_channel, a_former_peer_cannot_resume_in_the_place_of_a_new_one) {
     }
 }
 
+TEST(rtp_channel, with_ice_a_stranger_cannot_end_a_handshake) {
+    constexpr char handshake = 22;
+    for (const bool bob_listens : {true, false}) {
+        const char* const empty_hello = bob_listens ? "01" : "03"; // of a client, or to verify it
+        SCOPED_TRACE(empty_hello);
+        two_channels rig({.flags = 0});
+        media_party &anna = *rig.anna, &bob = *rig.bob;
+        media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+        to_bob.peer_ice = bob.own.audio;
+        to_anna.peer_ice = anna.own.audio;
+        (bob_listens ? to_anna : to_bob).ice_controlling = true;
+        rig.net.fate = [&, said = false](memory_datagram& d) mutable {
+            if (d.to.addr == bob_addr && d.data.str()[0] == handshake && !std::exchange(said, true))
+                rig.net.deliver({{outside_addr, 7000},
+                                 d.to,
+                                 packet(bytes(lib_string("16 feff 0000 000000000000 000c %s 000000 "
+                                                         "0000 000000 000000",
+                                                         empty_hello)))});
+            return rig.carry(d);
+        };
+        anna.bearer().media_config(to_bob);
+        bob.bearer().media_config(to_anna);
+        run_for(ticks_per_second);
+        bob.say("Hello");
+        EXPECT_EQ(anna.take_sound(), "Hello");
+    }
+}
+
 // The peer wouldn't begin anew.
 TEST(rtp_channel, who_is_told_of_the_peer_once_more_goes_on_with_the_handshake) {
     constexpr char handshake = 22, hello_verify_request = 3;

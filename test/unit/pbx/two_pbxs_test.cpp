@@ -39,6 +39,28 @@ struct two_boxes {
 constexpr const char* southern_pbx =
     "<user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>";
 
+// The slave's directory has only its own users.
+struct two_offices : two_boxes {
+    explicit two_offices(std::initializer_list<const char*> users) : two_boxes(users) {
+        slave.pbx().interfaces().add(slave.stack());
+        run_for(ticks_per_second);
+    }
+
+    started_pbx slave{"PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
+                      "SOUTH_TCP", "SOUTH"};
+};
+
+struct four_phones : two_offices {
+    four_phones()
+        : two_offices{southern_pbx,
+                      "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
+                      "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>",
+                      "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"} {}
+
+    const pbx_phone anna = master.register_phone("anna"), cleo = master.register_phone("cleo"),
+                    ben = slave.add_phone("ben", "20"), dora = slave.add_phone("dora", "40");
+};
+
 struct watcher final : pbx_dialog_info, pbx_presence_info {
     void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) override {
         log += up ? lib_string("%n:%u ", target.number, rights) : "down ";
@@ -110,83 +132,57 @@ TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
 
 // Anna hands Ben on to Cleo, and he gives her to Dora.
 TEST(two_pbxs, a_transfer_at_one_is_known_at_the_other) {
-    two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
-                  "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>",
-                  "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
-    started_pbx slave("PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
-                      "SOUTH_TCP", "SOUTH");
-    slave.pbx().interfaces().add(slave.stack());
-    run_for(ticks_per_second);
-    const pbx_phone anna = rig.master.register_phone("anna"),
-                    cleo = rig.master.register_phone("cleo"), ben = slave.add_phone("ben", "20"),
-                    dora = slave.add_phone("dora", "40");
+    four_phones rig;
     const auto transfer = [](fake_call& call, const char* to) {
         call.say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text(to)});
     };
-    const fake_call_ptr out = anna.dial("20"), in = ben.call();
+    const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
     in->answer();
     transfer(*out, "30");
-    cleo.call()->answer();
-    EXPECT_EQ(slave.user("ben").calls().legs().front()->parties().remote.number.digits(), "30");
+    rig.cleo.call()->answer();
+    EXPECT_EQ(rig.slave.user("ben").calls().legs().front()->parties().remote.number.digits(), "30");
     transfer(*in, "40");
-    EXPECT_EQ(dora.call()->setup().cgpn.digits(), "30");
+    EXPECT_EQ(rig.dora.call()->setup().cgpn.digits(), "30");
 }
 
 // Anna hands Cleo on to Ben while he rings, and he sends her on to Dora.
 TEST(two_pbxs, who_is_reached_later_is_told_of_the_new_caller) {
-    two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
-                  "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='north'/>",
-                  "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
-    started_pbx slave("PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
-                      "SOUTH_TCP", "SOUTH");
-    slave.pbx().interfaces().add(slave.stack());
-    run_for(ticks_per_second);
-    const pbx_phone anna = rig.master.register_phone("anna"),
-                    cleo = rig.master.register_phone("cleo"), ben = slave.add_phone("ben", "20"),
-                    dora = slave.add_phone("dora", "40");
-    cleo.dial("10");
-    const fake_call_ptr held = anna.call();
+    four_phones rig;
+    rig.cleo.dial("10");
+    const fake_call_ptr held = rig.anna.call();
     held->answer();
-    const fake_call_ptr out = anna.dial("20"), ringing = ben.call();
+    const fake_call_ptr out = rig.anna.dial("20"), ringing = rig.ben.call();
     ringing->alert();
     out->say_facility(fty_event_ct_identify{});
-    held->say_facility(
-        fty_event_ct_initiate{.id = out->last<fty_event_ct_identify_result>().id});
+    held->say_facility(fty_event_ct_initiate{.id = out->last<fty_event_ct_identify_result>().id});
     run_for(ticks_per_second);
     ringing->say_facility(
         fty_event_diversion_callreroute{.called = {party_number::from_text("40")}});
-    EXPECT_EQ(dora.call()->setup().cgpn.digits(), "30");
+    EXPECT_EQ(rig.dora.call()->setup().cgpn.digits(), "30");
 }
 
 // Ben forwards to Anna, who calls him, and joins her two calls.
 TEST(two_pbxs, a_call_that_is_left_without_phones_ends) {
-    two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>"};
-    started_pbx slave("PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
-                      "SOUTH_TCP", "SOUTH");
-    slave.pbx().interfaces().add(slave.stack());
-    run_for(ticks_per_second);
+    two_offices rig{southern_pbx,
+                    "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>"};
     rig.command("<add><user cn='Ben' h323='ben' e164='20' node='root' loc='south'/></add>");
-    slave.put_user("ben", "20", {"<cd type='cfu'><ep e164='10'/></cd>"});
+    rig.slave.put_user("ben", "20", {"<cd type='cfu'><ep e164='10'/></cd>"});
     const pbx_phone anna = rig.master.register_phone("anna");
     const fake_call_ptr out = anna.dial("20"), in = anna.call();
     in->answer();
     in->say_facility(fty_event_ct_identify{});
     out->say_facility(fty_event_ct_initiate{.id = in->last<fty_event_ct_identify_result>().id});
     run_for(ticks_per_second);
-    EXPECT_EQ(rig.master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
+    EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
 }
 
-// Its directory has only its own users.
 TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {
-    two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
-                  "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='south'/>"};
-    started_pbx slave("PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
-                      "SOUTH_TCP", "SOUTH");
-    slave.pbx().interfaces().add(slave.stack());
-    run_for(ticks_per_second);
+    two_offices rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
+                    "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='south'/>"};
     ASSERT_EQ(rig.master.user("South").registrations().count(), 1u);
-    const pbx_phone anna = rig.master.register_phone("anna"), ben = slave.add_phone("ben", "20");
-    slave.put_user("dora", "101");
+    const pbx_phone anna = rig.master.register_phone("anna"),
+                    ben = rig.slave.add_phone("ben", "20");
+    rig.slave.put_user("dora", "101");
 
     sig_event_setup first_digit = pbx_phone::setup_to("1");
     first_digit.sending_complete = false;
@@ -208,26 +204,22 @@ TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {
     run_for(ticks_per_second);
     EXPECT_EQ(nobody->cause(), cause_unallocated_number);
     EXPECT_EQ(lost->cause(), cause_unallocated_number);
-    EXPECT_EQ(rig.master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
+    EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
 }
 
 TEST(two_pbxs, a_user_of_the_slave_watches_one_of_the_master) {
-    two_boxes rig{
+    two_offices rig{
         southern_pbx,
         "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'>"
         "<allow name='ben' act='true' note='true' dialog='true' ids='true' otf='true'/></user>",
         "<user cn='Ben' h323='ben' e164='20' node='root' loc='south'/>"};
-    started_pbx slave("PBX0", "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1",
-                      "SOUTH_TCP", "SOUTH");
-    slave.pbx().interfaces().add(slave.stack());
-    run_for(ticks_per_second);
     const pbx_phone anna = rig.master.register_phone("anna");
-    slave.add_phone("ben", "20");
+    rig.slave.add_phone("ben", "20");
     watcher calls, presence;
     const monitor_handle of_calls =
-        monitor_dialog(slave.user("ben"), calls, sig_party::from_text("10"));
+        monitor_dialog(rig.slave.user("ben"), calls, sig_party::from_text("10"));
     const monitor_handle of_presence =
-        monitor_presence(slave.user("ben"), presence, sig_party::from_text("10"));
+        monitor_presence(rig.slave.user("ben"), presence, sig_party::from_text("10"));
     EXPECT_EQ(calls.heard(), "10:63 ");
     EXPECT_EQ(presence.heard(), "10:63 0, ");
     const fake_call_ptr out = anna.dial("20");

@@ -158,7 +158,7 @@ h323_socket* h323::find_connection(context_t number) const {
 }
 
 void h323::end_surplus() {
-    if (stranger* oldest = idle_callers.surplus())
+    while (stranger* oldest = idle_callers.surplus()) // each may hold much less than the newest
         static_cast<h323_socket*>(oldest)->abort();
 }
 

@@ -38,7 +38,8 @@ SIPMessage::~SIPMessage() {
 }
 
 void SIPMessage::fit() {
-    constexpr size_t spare = 100; // for a longer CSeq
+    // For a longer CSeq, and the To of who answers when it is sent again.
+    const size_t spare = 100 + header(sip_header::to).size();
     const size_t surplus = size() - std::min(size(), used_ + spare);
     buffer_.resize(size() - surplus);
     buffer_.shrink_to_fit();

@@ -145,8 +145,10 @@ void sip_call_media::abandon_exchange() {
 void sip_call_media::withdraw_peer_offer() {
     if (is_idle())
         return;
-    if (net().offers())
+    if (net().offers()) {
         said_.net.copy_from(said_.net_before);
+        said_.streams = said_.streams_before;
+    }
     change_state(sip_media_state::answer_received); // nothing is awaited any more
     change_state(sip_media_state::idle);
 }

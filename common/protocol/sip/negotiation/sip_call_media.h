@@ -21,9 +21,10 @@ struct sip_descriptions {
     channels_descriptor net{sip_side::network};
     channels_descriptor net_before{sip_side::network}; // its last offer
     channels_descriptor app{sip_side::app};
-    sip_session_streams streams;  // as the peer has said last
-    bool message_session = false; // instant messages in place of media
-    channels agreed;              // what the peer had said when both sides agreed last
+    sip_session_streams streams;        // as the peer has said last
+    sip_session_streams streams_before; // for when that is refused
+    bool message_session = false;       // instant messages in place of media
+    channels agreed;                    // what the peer had said when both sides agreed last
 
     void clear() {
         net.clear();

@@ -324,7 +324,10 @@ sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in
                                         sip_reinvite_reason reason) {
     call_.note("sip_call::decode_session_description(0x%X) %s ...", call_.call_number,
                sip_reinvite_reason_name(reason));
+    sip_session_streams before = said_.streams;
     const result taken = sdp_intake(call_, said_, came_in, reason).take(description);
+    const bool refused = taken == result::unusable || taken == result::rejected;
+    (refused ? said_.streams : said_.streams_before) = std::move(before);
     if (taken == result::no_change && came_in == carrier::request &&
         reason == sip_reinvite_reason::modification)
         said_.net.set_sdp(description);

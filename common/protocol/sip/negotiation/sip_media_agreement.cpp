@@ -145,6 +145,12 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
     return true;
 }
 
+bool sip_media_agreement::take_refusal() {
+    if (refuses_fax_)
+        said_.streams = said_.streams_before;
+    return std::exchange(refuses_fax_, false);
+}
+
 void sip_media_agreement::revert() {
     if (said_.net.offers() && !said_.net_before.empty())
         said_.net.copy_from(said_.net_before);

@@ -17,7 +17,7 @@ public:
     void revert(); // both sides are back at what they had agreed on before
 
     // The peer's switch to T.38 has failed: it gets 488.
-    bool take_refusal() { return std::exchange(refuses_fax_, false); }
+    bool take_refusal();
 
     // The call layer's offer has met the peer's, and stands for its answer. That comes all the same
     // when the call layer gets the peer's offer.

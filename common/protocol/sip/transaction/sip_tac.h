@@ -22,7 +22,7 @@ public:
     bool restart(uint32_t cseq);
     bool restart(sip_auth_data& auth, uint32_t cseq); // as the answer to a challenge
     unsigned restart_count() const { return restart_count_; }
-    bool was_sent_thrice() const; // or over TCP
+    bool was_sent_enough() const; // three times, or over TCP
 
 protected:
     struct intervals {
@@ -84,7 +84,8 @@ public:
     void cancel() override; // send the CANCEL first: it copies from the INVITE
 
     unsigned final_code() const { return final_code_; } // 0 before the final response
-    bool acknowledged() const { return ack_ != nullptr; }
+    // A repeated response would get the same ACK without it, and nobody sends it again.
+    bool is_dispensable() const;
 
     sip_reinvite_reason reason; // the owner's
 

@@ -172,6 +172,11 @@ void sip_tac_invite::on_further_final_response(const SIPMessage& response) {
         xmit(*ack_); // it was lost
 }
 
+bool sip_tac_invite::is_dispensable() const {
+    constexpr unsigned request_pending = 491; // its owner tries again after a while
+    return ack_ && !ack_->get_body() && final_code_ != request_pending;
+}
+
 // ---- Ending
 
 void sip_tac_invite::on_timer(context_t expired) {

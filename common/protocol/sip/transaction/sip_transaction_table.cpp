@@ -134,19 +134,18 @@ static bool is_state_of_lamp(const sip_transaction& request) {
     using enum sip_event_package;
     constexpr std::array lamps = {dialog, presence, message_summary, reg};
     return request.method() == sip_method::notify && request.request() &&
-           static_cast<const sip_tac&>(request).was_sent_thrice() &&
+           static_cast<const sip_tac&>(request).was_sent_enough() &&
            std::ranges::count(lamps, SIP_Event(*request.request()).package);
 }
 
-// What each call leaves for half a minute. A repeated answer gets another ACK without it, and a
-// repeated BYE or CANCEL hears that the call has ended.
+// What each call leaves for half a minute. A repeated BYE or CANCEL hears that the call has ended.
 static bool is_ended(const sip_transaction& request) {
     constexpr sip_set<sip_method> endings = {sip_method::bye, sip_method::cancel};
     return endings.has(request.method()) && request.is_final();
 }
-static bool is_acknowledged(const sip_transaction& request) {
+static bool is_answered_invite(const sip_transaction& request) {
     return request.kind() == sip_transaction::kind_id::tac_invite &&
-           static_cast<const sip_tac_invite&>(request).acknowledged();
+           static_cast<const sip_tac_invite&>(request).is_dispensable();
 }
 
 void sip_transaction_table::make_room(size_t limit) {
@@ -161,7 +160,7 @@ void sip_transaction_table::make_room(size_t limit) {
         }
     };
     forget(servers_, is_answered_alike);
-    forget(clients_, is_acknowledged);
+    forget(clients_, is_answered_invite);
     forget(servers_, is_ended);
     forget(clients_, is_state_of_lamp);
 }

@@ -91,7 +91,11 @@ TEST_F(h323_provider, callers_who_never_end_a_message_hold_only_so_much) {
     net.watch_streams = nullptr;
     line.accept(with_channel::no);
     for (const bool call_first : {false, true}) {
-        std::list<memory_peer> callers;
+        std::list<memory_peer> modest, callers; // who would leave in place of the others
+        for (int i = 0; i < 3000; ++i) {
+            modest.emplace_back(a.tcp).connect({b.addr, 1720});
+            modest.back().write(std::string("\3\0\0\x9x", 5));
+        }
         for (int i = 0; i < 1000; ++i) {
             callers.emplace_back(a.tcp).connect({b.addr, 1720});
             callers.back().write((call_first ? setup : "") + std::string("\3\0\xff\xff", 4) +

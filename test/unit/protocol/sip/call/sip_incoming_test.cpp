@@ -549,6 +549,32 @@ TEST(sip_incoming, after_a_race_for_an_offer_the_first_to_try_again_gets_one) {
     EXPECT_EQ(rig.sent(), "INVITE ACK 200");
 }
 
+// Other calls have left messages in half of the room.
+TEST(sip_incoming, in_busy_hours_a_call_tries_again_after_a_race) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    const std::list<SIPMessage> of_others(1100);
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    rig.respond("INVITE", 491);
+    rig.request("OPTIONS");
+    rig.pass(ticks_per_second);
+    EXPECT_EQ(rig.sent(), "INVITE ACK 200 INVITE");
+}
+
+TEST(sip_incoming, in_busy_hours_an_answer_is_repeated) {
+    incoming_rig rig;
+    app_call& app = rig.connect_incoming();
+    const std::list<SIPMessage> of_others(1100);
+    app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
+    app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    const std::string answer = rig.last("ACK").body();
+    EXPECT_NE(answer, "");
+    rig.request("OPTIONS");
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)}); // the ACK was lost
+    EXPECT_EQ(rig.last("ACK").body(), answer);
+}
+
 TEST(sip_incoming, media_that_an_answer_has_told_are_not_offered_behind_it) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();

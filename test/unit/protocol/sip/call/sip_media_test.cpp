@@ -159,6 +159,22 @@ TEST(sip_media, refused_streams_keep_their_line_in_calls_that_begin_here) {
     }
 }
 
+// Its lines are none of the session.
+TEST(sip_media, after_a_refused_offer_the_streams_are_as_before) {
+    for (const char* offer : {"m=text 7 RTP/AVP 98", "m=image 6000 udptl t38"}) {
+        SCOPED_TRACE(offer);
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE", offering(offer, 2));
+        if (!app.heard().empty()) // else it was refused at once
+            app.tell(sig_event_channels{.media = media_of("G711A", select)});
+        EXPECT_EQ(rig.sent(), "488");
+        rig.request("ACK");
+        app.tell_facility(fty_event_hold_notify{});
+        EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
+    }
+}
+
 TEST(sip_media, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
     const std::string plain = "m=audio 6000 RTP/AVP 8;", secure = "m=audio 6002 RTP/SAVP 8;",
                       unknown_suite = "a=crypto:1 AEAD_AES_256_GCM inline:" + std::string(59, 'a'),
