@@ -31,7 +31,7 @@ struct wording {
     bool rfc6188_suites = false; // for the suites with longer keys
     uint32_t dtls_streams = 0;   // bit n: stream n is UDP/TLS/RTP/SAVP, not RTP/SAVP (RFC 5764)
     bool feedback = false;       // in that one, too (RFC 5124)
-    bool active = false;         // the peer begins the handshakes of DTLS (RFC 5763)
+    std::optional<bool> active;  // the peer begins the handshakes of DTLS (RFC 5763)
 };
 
 // ---- Reading
@@ -57,7 +57,7 @@ struct session {
 // Replaces the coders and the key of the descriptor and adds to its candidate sections; a coder's
 // `number` is its stream. None, and no coders, for a text that is too long or has a line without
 // "="; whatever else can't be read is passed over.
-std::optional<session> decode(str::view description, channels& into, const wording& before = {});
+std::optional<session> decode(str::view description, channels& into);
 
 // ---- Writing
 

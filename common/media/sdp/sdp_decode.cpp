@@ -137,9 +137,7 @@ std::vector<uint16_t> g729_variants(const part& section) {
 
 class decoder {
 public:
-    decoder(channels& into, const wording& before) : media_(into) {
-        session_.words.active = before.active; // both sides keep their parts
-    }
+    explicit decoder(channels& into) : media_(into) {}
 
     session read(const lines& description) {
         read_session(description.session);
@@ -298,13 +296,13 @@ direction session::audio_direction() const {
     return audio == sections.end() ? direction::sendrecv : audio->direction;
 }
 
-std::optional<session> decode(str::view description, channels& into, const wording& before) {
+std::optional<session> decode(str::view description, channels& into) {
     into.coders.clear();
     const std::string_view text = up_to_zero(description);
     const std::optional<lines> found = text.size() <= max_length ? split_lines(text) : std::nullopt;
     if (!found)
         return {};
-    return decoder(into, before).read(*found);
+    return decoder(into).read(*found);
 }
 
 } // namespace tarv_os::sdp

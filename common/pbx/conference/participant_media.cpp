@@ -27,12 +27,13 @@ void participant_media::device_changed(const mcu_share& share) {
 void participant_media::enter(conference_rooms::room_ptr room) {
     room_ = std::move(room);
     const bool comes_back = leg_.links().peer()->marks().is_away; // and is joined then
-    if (phase_ == phase::none && !comes_back)
+    leg_media& caller = leg_.links().peer()->media();
+    const bool talked_elsewhere = caller.partner() || caller.needs_new_media();
+    if (phase_ == phase::none && !comes_back && !talked_elsewhere)
         return request_offer();
     phase_ = phase::unpausing;
     if (comes_back)
         return;
-    leg_media& caller = leg_.links().peer()->media();
     caller.join(leg_);
     caller.end().channel_xmit(channel_event_unpause{});
 }
@@ -50,7 +51,8 @@ void participant_media::take_channel_event(event& e) {
         pbx_connector_api& caller = *leg_.media().partner();
         caller.channel_xmit(channel_event_unpause_ack{ack->ref});
         caller.channel_xmit(channel_event_unpause_start{ack->ref});
-        caller.channel_xmit(channel_event_unpause_done{ack->ref, channels().encode()});
+        caller.channel_xmit(
+            channel_event_unpause_done{ack->ref, packet_from_type(channels_type::remote)});
     } else if (e.is<channel_event_unpause_done>()) {
         phase_ = phase::none;
         if (room_)
@@ -78,6 +80,8 @@ void participant_media::take_channels(call_media& media) {
         caller_channels_ = std::move(media.channels);
         phase_ = phase::caller_selected;
         forward_selection();
+    } else if (media.command == channels_command::request && !mcu_legs().empty()) {
+        offer_to_caller(); // another phone is there now, or his phone wants to know
     }
 }
 

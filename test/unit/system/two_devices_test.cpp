@@ -110,4 +110,46 @@ TEST(two_devices, encrypt_speech_and_music_on_hold) {
     }
 }
 
+// Anna is sent there, her client holds the call for a while, and she leaves her place to Carl.
+TEST(two_devices, who_comes_to_a_conference_or_back_is_heard_there) {
+    for (int choice = 0; choice < 16; ++choice) {
+        SCOPED_TRACE(choice);
+        const auto stack = [&](int phone) { return phone_stack{(choice >> phone & 1) != 0}; };
+        two_devices rig(ip_version::ip4);
+        pbx_admin_client(rig.pbx()).command(
+            "<add><user cn='Rooms' h323='rooms' e164='5' pwd='own'><device hw='mcu'/>"
+            "<pseudo type='conference' room-number-length='2'>"
+            "<mcu-device hw='mcu' media='a' number-of-channels='9' numbers='70'/>"
+            "<static-room room-number='12' media='a'/></pseudo></user></add>");
+        desk_phone anna = rig.add_phone(rig.first, stack(0), "anna", "hers"),
+                   bob = rig.add_phone(rig.second, stack(1), "bob", "his"),
+                   carl = rig.add_phone(rig.first, stack(2), "carl", "own"),
+                   mcu = rig.add_phone(rig.second, stack(3), "mcu", "own");
+        const std::string before = rig.alive();
+
+        desk_phone::conversation &to_bob = anna.dial("20"), &with_anna = bob.answer();
+        run_for(ticks_per_second);
+        bob.transfer(with_anna, "512");
+        desk_phone::conversation& room = mcu.answer();
+        run_for(ticks_per_second);
+        EXPECT_TRUE(desk_phone::talk(to_bob, room));
+
+        pbx_connector_api& leg = *rig.pbx().user("Anna").calls().legs().back();
+        leg.hold_request();
+        run_for(ticks_per_second);
+        leg.retrieve_request();
+        run_for(ticks_per_second);
+        EXPECT_TRUE(desk_phone::talk(to_bob, room));
+
+        anna.transfer(to_bob, "30");
+        desk_phone::conversation& with_carl = carl.answer();
+        run_for(ticks_per_second);
+        EXPECT_TRUE(desk_phone::talk(with_carl, room));
+        carl.hang_up(with_carl);
+        run_for(ticks_per_second);
+        EXPECT_TRUE(to_bob.over && with_anna.over && room.over);
+        EXPECT_EQ(rig.alive(), before);
+    }
+}
+
 } // namespace tarv_os

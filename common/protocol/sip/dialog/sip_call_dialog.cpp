@@ -65,6 +65,7 @@ sip_route_set sip_call_dialog::give_routes() {
 }
 
 void sip_call_dialog::begin_anew() {
+    begun_by_ = 0;
     if (SIP_To to(dialog_.to); !to.tag.empty()) {
         to.tag.clear();
         dialog_.to = to.encode();

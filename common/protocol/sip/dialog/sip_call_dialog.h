@@ -35,6 +35,7 @@ public:
 
     void take_parties(const SIPMessage& request);       // of the peer, which begins the dialog
     bool is_begun_by(const SIPMessage& request) const;  // by that one, or a copy of it
+    bool is_begun_by_peer() const { return begun_by_ != 0; }
     sip_routing take_routes(const SIPMessage& message); // of the peer, which sets the dialog up
     sip_route_set give_routes();                        // to a dialog that this one stands for
     void begin_anew(); // the next INVITE knows nothing of the dialog that one before it has begun

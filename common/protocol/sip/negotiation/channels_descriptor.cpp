@@ -169,7 +169,7 @@ void channels_descriptor::keep_srtp_variant(bool srtp) {
     };
     const auto has_variant = [&](const coder_entry& entry) {
         return std::ranges::any_of(record.coders, [&](const coder_entry& other) {
-            return other.coder == entry.coder && stays(other);
+            return other.coder == entry.coder && entry_has_port(other) && stays(other);
         });
     };
     for (coder_entry& entry : record.coders)

@@ -212,9 +212,12 @@ channels_intake::outcome channels_intake::prepare_local_media() {
     if (!channel_.media.initialize(record_, command_, preferences_))
         return result::awaits_ports;
 
+    const media_transport& here = channel_.media.transport();
+    if (!here.rtp_port) // on hold; the offer has what was there
+        return {};
     const bool had_fingerprint = channels_has_fingerprint(record_);
-    record_.audio = channel_.media.transport().audio;
-    record_.t38 = channel_.media.transport().t38;
+    record_.audio = here.audio;
+    record_.t38 = here.t38;
     if (relay && !had_fingerprint)
         record_.audio.fingerprint = {};
     return {};

@@ -31,6 +31,23 @@ bool sip_call_media::peer_insists_on_srtp() const {
            !call_.client()->peer.accepts_plain_media();
 }
 
+void sip_handshake_parts::agree(channels_descriptor& peer, const channels_descriptor& own) {
+    const auto place = [](const channels_descriptor& side) {
+        const coder_entry first = side.empty() ? coder_entry{} : side.record.coders.front();
+        return sip_socket_addr{first.addr, first.port};
+    };
+    const std::array places{place(peer), place(own)};
+    const bool on_hold = ip_addr_is_any(places[0].addr) || ip_addr_is_any(places[1].addr);
+    if (!on_hold && std::exchange(places_, places) != places)
+        peer_begins_ = false;
+    keep(peer.words);
+}
+
+void sip_handshake_parts::keep(sdp::wording& of_peer) {
+    peer_begins_ = of_peer.active.value_or(peer_begins_);
+    of_peer.active = peer_begins_;
+}
+
 void sip_call_media::set_offerer(sip_side offerer) {
     using role = channels_descriptor::role_id;
     said_.net.role = offerer == sip_side::network ? role::offer : role::answer;

@@ -4,6 +4,9 @@
 #include "common/protocol/sip/negotiation/channels_descriptor.h"
 #include "common/protocol/sip/negotiation/sip_session_streams.h"
 #include "common/protocol/sip/sip_forward.h"
+#include "common/protocol/sip/transport/sip_protocol.h"
+
+#include <array>
 
 namespace tarv_os {
 
@@ -16,11 +19,24 @@ enum class sip_media_state : uint8_t {
     answer_received,
 };
 
+// Who begins the handshakes of DTLS, when the peer leaves it open. Between the same two places both
+// sides keep their parts. Elsewhere it is who answers, as H.323 phones do.
+class sip_handshake_parts {
+public:
+    void agree(channels_descriptor& peer, const channels_descriptor& own);
+    void keep(sdp::wording& of_peer);
+
+private:
+    std::array<sip_socket_addr, 2> places_;
+    bool peer_begins_ = false;
+};
+
 // What both sides of a call have said of their media. Only the parts that negotiate write it.
 struct sip_descriptions {
     channels_descriptor net{sip_side::network};
     channels_descriptor net_before{sip_side::network}; // its last offer
     channels_descriptor app{sip_side::app};
+    sip_handshake_parts handshakes;
     sip_session_streams streams;        // as the peer has said last
     sip_session_streams streams_before; // for when that is refused
     bool message_session = false;       // instant messages in place of media

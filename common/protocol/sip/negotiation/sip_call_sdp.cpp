@@ -47,6 +47,7 @@ private:
     void store_offer();
     void store_answer(const char* why = nullptr);
     void store_session();
+    void take_words(); // for an answer without an exchange
 
     sip_call& call_;
     sip_call_media& media_;
@@ -67,7 +68,7 @@ bool sdp_intake::decode(const char* description) {
     text_ = description;
     if (call_.channel() && call_.channel()->preferences.general().no_rtp_dtmf)
         strip_sdp_dtmf(text_);
-    session_ = sdp::decode(text_, record_, net_.words);
+    session_ = sdp::decode(text_, record_);
     if (!session_)
         return false;
     said_.streams.note(text_, record_);
@@ -157,6 +158,7 @@ void sdp_intake::answer_closed_fax() {
 void sdp_intake::answer_inactive() {
     const bool srtp = record_.key.suite || channels_has_fingerprint(record_);
     const bool protects = app_.record.key.suite || channels_has_fingerprint(app_.record);
+    take_words();
     media_.set_offerer(sip_side::network);
     app_.keep_srtp_variant(srtp && (protects || !session_->mixed_profiles));
     app_.srtp_streams = net_.srtp_streams = session_->srtp_streams;
@@ -167,12 +169,18 @@ void sdp_intake::answer_inactive() {
     call_.hold.peer_offers(direction_);
 }
 
-// With what the call layer has said last. That may have offered to encrypt, which this peer has
-// declined.
+// With what the call layer has said last. That may have been an offer, with ways to encrypt that
+// this peer has declined.
 sdp_intake::result sdp_intake::answer_as_before() {
-    if (channels_has_audio(record_) && !record_.key.suite && !channels_has_fingerprint(record_)) {
-        app_.record.key = {};
-        app_.record.audio.fingerprint = app_.record.video.fingerprint = {};
+    if (channels_has_audio(record_)) {
+        if (!record_.key.suite)
+            app_.record.key = {};
+        if (!channels_has_fingerprint(record_))
+            app_.record.audio.fingerprint = app_.record.video.fingerprint = {};
+        take_words();
+        if (app_.offers())
+            channels_prefer_coder(app_.record, record_.coders.front());
+        media_.set_offerer(sip_side::network);
     }
     return result::no_change;
 }
@@ -196,6 +204,11 @@ void sdp_intake::follow_direction() {
         net_.version = session_->version;
         app_.next_version();
     }
+}
+
+void sdp_intake::take_words() {
+    net_.words = session_->words;
+    said_.handshakes.keep(net_.words);
 }
 
 void sdp_intake::store_session() {
@@ -223,7 +236,10 @@ sdp_intake::result sdp_intake::take_request() {
     if (!media_.is_idle()) {
         if (!session_ || !media_.is(await_answer, sip_side::app))
             return result::rejected;
+        const bool news = has_moved() || !same_candidates(record_.audio, net_.record.audio);
         store_offer(); // in place of the one that the call layer has not answered yet
+        if (news)
+            call_.app_media.give_channels();
         return result::handled;
     }
     if (said_.message_session)

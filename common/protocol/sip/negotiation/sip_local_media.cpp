@@ -123,12 +123,13 @@ void sip_local_media::take_transport(const sip_call& call, const media_transport
     const bool fixed = !ip_addr_is_any(settings.fixed_media_addr);
     const bool peer_offers = call.media.net().offers() && !call.media.net().empty();
     const candidate_section& offered = call.media.net().record.audio;
+    const bool never_ice = fixed || settings.ice_disabled;
     const bool peer_has_no_ice = peer_offers && offered.candidates.empty();
     const bool peer_has_dtls = peer_offers && !offered.fingerprint.empty();
     media_transport& own = engine_.own = reported;
-    if (fixed || settings.ice_disabled || peer_has_no_ice) {
+    if (never_ice || peer_has_no_ice) {
         own.audio = own.t38 = {};
-        if (peer_has_dtls) // which does without ICE
+        if (peer_has_dtls || !never_ice) // DTLS does without, also with whom the peer hands on to
             own.audio.fingerprint = reported.audio.fingerprint;
     }
     if (fixed)
@@ -362,7 +363,8 @@ media_config sip_local_media::engine_config(const sip_call& call) const {
             .local_addr = engine_.own.addr,
             .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
             .ice_controlling = call.media.app().offers(),
-            .begins_handshake = words.dtls_streams ? std::optional(!words.active) : std::nullopt};
+            .begins_handshake =
+                words.dtls_streams ? std::optional(!words.active.value_or(false)) : std::nullopt};
 }
 
 void sip_local_media::activate() {

@@ -22,6 +22,7 @@ void sip_media_agreement::settle() {
     const channels_descriptor& answer = app.answers() ? app : net;
     // Before a key that this side refuses is dropped there.
     channels peer{.key = net.record.key, .coders = net.record.coders};
+    said_.handshakes.agree(net, app);
     const bool selected = select_coders(*channel);
     if (leaves_caller_without_srtp()) {
         call_.note("sip_call::channels_updated(0x%X) No key for a caller who insists on SRTP!",

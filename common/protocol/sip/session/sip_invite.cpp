@@ -24,6 +24,7 @@ private:
     bool may_replace(const sip_call& call) const;
 
     void give_up_own_reinvite(sip_call& call);
+    void refuse_beside_own(sip_tac_invite& own);
     void refuse_for_now(sip_call& call);
     void overlap(sip_call& call);
     void answer_outgoing_call(sip_call& call);
@@ -74,7 +75,7 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         give_up_own_reinvite(call);
 
     if (open.sent())
-        reject(open.sent()->cseq() == tas_.cseq() ? 482 : 491); // 482: it is our own
+        refuse_beside_own(*open.sent());
     else if (open.modifying() || open.update())
         refuse_for_now(call);
     else if (!open.opening())
@@ -83,6 +84,11 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         refuse_for_now(call);
     else
         overlap(call);
+}
+
+void received_invite::refuse_beside_own(sip_tac_invite& own) {
+    own.has_crossed = own.cseq() != tas_.cseq();
+    reject(own.has_crossed ? 491 : 482); // 482: it is our own
 }
 
 // After both sides got 491 the peer is the first to try again. Its offer takes the place of ours, or

@@ -88,6 +88,10 @@ session_modification::result session_modification::take_request_for_offer() {
         call_.media.await_app_offer();
         return result::handled;
     }
+    if (call_.media.is(sip_media_state::await_offer, sip_side::app)) {
+        call_.hold.take_retrieve(); // the offer that this was waiting for goes into the 200
+        return result::handled;
+    }
     if (!call_.media.is(sip_media_state::await_answer, sip_side::network))
         return result::rejected;
     call_.media.change_state(sip_media_state::offer_received, "collision"); // ours goes again

@@ -13,6 +13,7 @@ namespace tarv_os {
 constexpr unsigned max_glare_retries = 2;
 constexpr unsigned max_invite_challenges = 4;
 constexpr uint32_t glare_retry_ticks = ticks_per_second / 2;
+constexpr uint32_t glare_owner_ticks = 21 * ticks_per_second / 10; // RFC 3261, section 14.1
 constexpr uint32_t plain_media_retry_ticks = ticks_per_second / 5;
 
 // ---- Redirects
@@ -248,13 +249,29 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     sip_resume_after_invite(call, "recv_reject");
 }
 
+// Over TCP only a wish for an offer that has crossed an INVITE of the peer is repeated: he may wish
+// for one too, and nobody would tell where his media are now. Who began the dialog waits longer, or
+// the two would cross again.
+static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
+    uint32_t ticks = glare_retry_ticks;
+    if (invite.restart_count() >= max_glare_retries)
+        return false;
+    if (call.client()->port().reliable()) {
+        if (!invite.has_crossed || !call.media.is(sip_media_state::await_offer, sip_side::network))
+            return false;
+        invite.stay();
+        if (!call.dialog.is_begun_by_peer())
+            ticks = glare_owner_ticks;
+    }
+    call.invites.retry_after(ticks);
+    return true;
+}
+
 // True when the same transaction goes on, at once or after a while.
 static bool repeat_invite(sip_call& call, sip_tac_invite& invite, const SIPMessage& response) {
     const unsigned code = response.response_code(), restarts = invite.restart_count();
-    if (code == 491 && !call.client()->port().reliable() && restarts < max_glare_retries) {
-        call.invites.retry_after(glare_retry_ticks);
-        return true;
-    }
+    if (code == 491)
+        return repeat_after_glare(call, invite);
     if (code != 401 && code != 407 &&
         (code != 494 || !response.has_header(sip_header::security_server)))
         return false;

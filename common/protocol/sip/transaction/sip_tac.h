@@ -82,12 +82,14 @@ public:
     bool xmit_ack_request(const sip_ack_request& ack = {});
 
     void cancel() override; // send the CANCEL first: it copies from the INVITE
+    void stay();            // for a later restart: over TCP it would end right after its refusal
 
     unsigned final_code() const { return final_code_; } // 0 before the final response
     // A repeated response would get the same ACK without it, and nobody sends it again.
     bool is_dispensable() const;
 
     sip_reinvite_reason reason; // the owner's
+    bool has_crossed = false;   // also the owner's: he has refused one of the peer meanwhile
 
     sip_tac_invite(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to,
                    sip_reinvite_reason reason);

@@ -196,6 +196,10 @@ void sip_tac_invite::on_transport_error() {
         time_out("timer_B");
 }
 
+void sip_tac_invite::stay() {
+    linger_timer_.start_once(sip_64_t1);
+}
+
 void sip_tac_invite::cancel() {
     if (state_ == state_id::trying) {
         trace("sip_tac_invite::cancel() Stop re-transmitting %s ...", cseq_text());

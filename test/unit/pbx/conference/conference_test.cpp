@@ -96,6 +96,24 @@ TEST(pbx_conference, joins_two_callers_at_the_mcu) {
     EXPECT_FALSE(str::contains(rig.kernel.debug, "DTMF 7"));
 }
 
+// Another phone is there now: at his other PBX somebody has handed the call on.
+TEST(pbx_conference, tells_a_caller_who_asks_where_the_mcu_is_now) {
+    conference_office rig;
+    const pbx_phone mcu = rig.register_phone("mcu");
+    const auto anna = rig.call(rig.anna, "512");
+    anna.report("EOF");
+    anna.type("4711");
+    rig.offer_anew(anna, "anna");
+    const fake_call_ptr there = mcu.call();
+    there->answer();
+    anna.call->say(sig_event_channels{.media = {.command = channels_command::request}});
+    EXPECT_EQ(there->last<sig_event_channels>().media.command, channels_command::request);
+    there->say(sig_event_channels{.media = app_media(channels_command::proposal, 6002)});
+    const call_media& told = anna.call->last<sig_event_channels>().media;
+    EXPECT_EQ(told.command, channels_command::proposal);
+    EXPECT_EQ(first_port_of(told), 6002);
+}
+
 TEST(pbx_conference, hears_no_music_and_is_not_transferred_to_another) {
     conference_office rig;
     rig.phones().coders = rig.tones().coders = {coder::g711a};

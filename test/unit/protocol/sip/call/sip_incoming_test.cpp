@@ -575,6 +575,31 @@ TEST(sip_incoming, in_busy_hours_an_answer_is_repeated) {
     EXPECT_EQ(rig.last("ACK").body(), answer);
 }
 
+// Else two joined parties, each behind a PBX of his own, would hear nothing.
+TEST(sip_incoming, over_tcp_only_wishes_for_an_offer_that_have_crossed_are_repeated) {
+    const struct {
+        bool outgoing, crosses;
+        unsigned ticks; // 0: never
+    } cases[] = {{false, true, 25}, {true, true, 105}, {false, false, 0}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        incoming_rig rig("", {}, sip_protocol::tcp);
+        app_call& app = each.outgoing ? rig.connect_outgoing() : rig.connect_incoming();
+        app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
+        if (each.crosses) {
+            rig.request("INVITE");
+            rig.request("ACK");
+        }
+        rig.respond("INVITE", 491);
+        EXPECT_EQ(rig.sent(), each.crosses ? "INVITE 491 ACK" : "INVITE ACK");
+        EXPECT_EQ(app.heard(), each.ticks ? "" : "SIG_CHANNELS");
+        rig.pass(each.ticks ? each.ticks - 1 : 5 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), "");
+        rig.pass(1);
+        EXPECT_EQ(rig.sent(), each.ticks ? "INVITE" : "");
+    }
+}
+
 TEST(sip_incoming, media_that_an_answer_has_told_are_not_offered_behind_it) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();

@@ -152,6 +152,43 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
     }
 }
 
+TEST_F(sip_local_media, a_plain_peer_may_hand_the_call_on_to_one_with_dtls) {
+    rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
+    app_call& app = rig.accept();
+    app.channel.tell(channel_event_init{{.coder = coder::g711a}});
+    app.tell(sig_event_conn{.media = media_of("G711A", select, local, 0)});
+    ports_come(app, 16384,
+               {.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")},
+                .candidates = {{.rtp_port = 16384}}});
+    const auto answer = [&] { return lines_of(rig.last("200").body(), {"m=", "a=fingerprint"}); };
+    EXPECT_EQ(answer(), "m=audio 16384 RTP/AVP 8 13");
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    rig.request(
+        "INVITE",
+        offering("m=audio 6100 RTP/SAVP 8;a=fingerprint:sha-256 " + std::string(95, 'B'), 2));
+    EXPECT_TRUE(answer().starts_with("m=audio 16384 RTP/SAVP 8 13;a=fingerprint:")) << answer();
+}
+
+TEST_F(sip_local_media, who_asks_for_an_offer_on_hold_gets_dtls_again) {
+    rig.request("INVITE",
+                offering("m=audio 6000 RTP/SAVP 8;a=fingerprint:sha-256 " + std::string(95, 'A')));
+    app_call& app = rig.accept();
+    app.channel.tell(channel_event_init{{.coder = coder::g711a}});
+    app.tell(sig_event_conn{.media = media_of("G711A", select, local, 0)});
+    ports_come(app, 16384, {.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")}});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    app.tell_facility(fty_event_remote_hold{});
+    app.channel.tell(channel_event_pause{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/SAVP 8;a=inactive", 2));
+    rig.request("INVITE");
+    const std::string offer = lines_of(rig.last("200").body(), {"m=", "a=fingerprint"});
+    EXPECT_TRUE(offer.starts_with("m=audio 16384 RTP/SAVP 8") &&
+                str::contains(offer, "a=fingerprint"))
+        << offer;
+}
+
 TEST_F(sip_local_media, a_suite_is_answered_under_the_name_that_was_offered) {
     for (const std::string name : {"AES_CM_256_HMAC_SHA1_80", "AES_256_CM_HMAC_SHA1_80"}) {
         rig.peer = {.call_id = name};

@@ -348,6 +348,70 @@ TEST(sip_media, who_still_holds_has_not_retrieved) {
     EXPECT_FALSE(str::contains(app.heard(), "FTY_RETRIEVE_NOTIFY"));
 }
 
+// He has declined the key of the offer, and what he gets must be no offer again.
+TEST(sip_media, who_has_chosen_dtls_gets_it_in_answers_when_he_holds_or_moves) {
+    const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
+    channels own = record_of("G711A");
+    own.key = {.tag = 3, .suite = srtp_suite::aes128_80, .material = {1}};
+    own.audio.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")};
+    sip_gateway_rig rig;
+    app_call& app =
+        rig.dial({.cdpn = party_number::from_text("100"),
+                  .media = {.channels = own.encode(), .command = proposal, .channel = -1}});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/SAVP 8;a=setup:active;" + print));
+    const auto answer_to = [&](unsigned port, const char* direction, unsigned version) {
+        rig.request("INVITE",
+                    offering(lib_string("m=audio %u UDP/TLS/RTP/SAVP 8;a=setup:actpass;", port) +
+                                 print + direction,
+                             version));
+        if (port != 6000)
+            app.tell(sig_event_channels{
+                .media = {.channels = own.encode(), .command = select, .channel = -1}});
+        const std::string answer = lines_of(rig.last("200").body(), {"m=", "a=crypto", "a=setup"});
+        rig.request("ACK");
+        return answer;
+    };
+    const std::string media = "m=audio 4000 UDP/TLS/RTP/SAVP 8 13;a=setup:";
+    EXPECT_EQ(answer_to(6000, ";a=sendonly", 2), media + "passive"); // both keep their parts
+    EXPECT_EQ(answer_to(6000, ";a=sendrecv", 3), media + "passive");
+    own.key = {};
+    EXPECT_EQ(answer_to(6002, "", 4), media + "active"); // but not in another place
+}
+
+// He retrieves the call in two steps, and hears of the refusal in the second.
+TEST(sip_media, who_offers_dtls_in_a_hold_in_the_clear_keeps_the_call) {
+    const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
+    sip_gateway_rig rig;
+    rig.dial({.cdpn = party_number::from_text("100"),
+              .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/SAVP 8;" + crypto_line +
+                                                        ";m=audio 4000 RTP/AVP 8"),
+                                 proposal)});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering("m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8"));
+    rig.request("INVITE", offering("m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    rig.request("ACK");
+    rig.request(
+        "INVITE",
+        offering("m=audio 6002 RTP/SAVP 8;a=inactive;" + print + ";m=audio 0 RTP/AVP 8", 3));
+    EXPECT_TRUE(str::contains(lines_of(rig.last("200").body()), "m=audio 4000 "));
+}
+
+// Both have asked for an offer at once, and the old one stood for it.
+TEST(sip_media, an_offer_that_overtakes_the_answer_to_another_is_told) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.tell(sig_event_channels{.media = {.command = request, .channel = -1}});
+    rig.respond("INVITE", 488);
+    const auto port = [&] {
+        return channels::decode(app.last<sig_event_channels>().media.channels).coders.front().port;
+    };
+    const uint16_t before = port();
+    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 2));
+    EXPECT_NE(before, 6100);
+    EXPECT_EQ(port(), 6100);
+}
+
 TEST(sip_media, a_call_in_opus_can_be_held) {
     const std::string opus = "m=audio 6000 RTP/AVP 96 97;c=IN IP4 10.0.0.8;a=rtpmap:96 "
                              "opus/48000/2;a=rtpmap:97 telephone-event/48000";

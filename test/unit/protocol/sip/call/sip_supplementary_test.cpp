@@ -282,6 +282,24 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_media_that_have_moved) {
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
 }
 
+TEST(sip_facility, the_peer_may_ask_for_the_offer_that_is_to_retrieve_him) {
+    talking_rig rig;
+    rig.app.tell_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.app.tell_facility(fty_event_remote_retrieve{});
+    rig.request("INVITE");
+    rig.app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+    const std::string offer = rig.last("200").body();
+    EXPECT_TRUE(str::contains(offer, "m=audio 4002 "));
+    EXPECT_TRUE(offer.ends_with("a=sendrecv\r\n"));
+    rig.app.heard();
+    rig.request("ACK", {.body = sdp_of_peer(3)});
+    rig.pass(7 * ticks_per_second);
+    EXPECT_EQ(rig.sent(), "INVITE ACK 200");
+    EXPECT_EQ(rig.app.heard(), "SIG_CHANNELS");
+    EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
+}
+
 TEST(sip_facility, a_hold_ends_though_the_call_layer_makes_no_new_offer) {
     talking_rig rig;
     rig.app.tell_facility(fty_event_remote_hold{});
