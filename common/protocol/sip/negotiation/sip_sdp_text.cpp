@@ -25,6 +25,13 @@ std::optional<told_direction> find_direction(std::string_view lines) {
 
 } // namespace
 
+sip_media_line::sip_media_line(std::string_view section) {
+    std::string_view rest = str::take_line(section);
+    for (std::string* word : {&kind, &port, &profile})
+        *word = str::take_word(rest);
+    formats = str::trim(rest);
+}
+
 sip_sdp_text::sip_sdp_text(std::string_view description) {
     while (!description.empty()) {
         const size_t next = description.find("\nm=", 1);

@@ -9,6 +9,16 @@
 
 namespace tarv_os {
 
+// "m=audio 6000 RTP/AVP 8 0"
+struct sip_media_line {
+    explicit sip_media_line(std::string_view section);
+    bool is_open() const { return port != "0"; }
+    bool is_srtp() const { return str::contains(profile, "/SAVP"); }
+    std::string refused() const { return lib_string("%s 0 %s %s\r\n", kind, profile, formats); }
+
+    std::string kind, port, profile, formats;
+};
+
 struct sip_sdp_text {
     explicit sip_sdp_text(std::string_view description);
     std::string join() const;

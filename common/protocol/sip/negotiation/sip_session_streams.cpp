@@ -18,50 +18,63 @@ void sip_session_streams::note(str::view peers_description, const sdp::session& 
                                const channels& record, directions count) {
     streams_.clear();
     for (const std::string& section : sip_sdp_text(peers_description).sections) {
-        std::string_view words = section;
-        words = words.substr(0, words.find('\r'));
-        const std::string_view kind = str::take_word(words);
-        str::take_word(words); // the port
         const size_t place = streams_.size();
-        streams_.push_back({.kind = std::string(kind),
-                            .refusal = lib_string("%s 0 %s\r\n", kind, words),
-                            .named = is_named_stream(record, place + 1)});
+        stream& each = streams_.emplace_back(sip_media_line(section));
+        each.named = is_named_stream(record, place + 1);
         if (count == directions::followed && place < session.sections.size())
-            streams_.back().direction = session.sections[place].direction;
+            each.direction = session.sections[place].direction;
     }
 }
 
-// Each in the place of one that the peer has named.
-std::vector<std::string> sip_session_streams::arrange(std::vector<std::string> own, source from,
-                                                      role as) const {
+bool sip_session_streams::fits(const std::vector<std::string>& own, role as) const {
     const bool answer = as == role::answer;
-    const auto same_kind = [](const stream& there, const std::string& here) {
-        return here.starts_with(there.kind);
+    const auto fits_there = [&](const stream& there, const std::string& section) {
+        const sip_media_line here(section);
+        return here.kind == there.line.kind &&
+               (!answer || !here.is_open() ||
+                (there.line.is_open() && here.is_srtp() == there.line.is_srtp()));
     };
-    if ((answer ? own.size() == streams_.size() : own.size() >= streams_.size()) &&
-        std::equal(streams_.begin(), streams_.end(), own.begin(), same_kind))
-        return own;
+    return (answer ? own.size() == streams_.size() : own.size() >= streams_.size()) &&
+           std::equal(streams_.begin(), streams_.end(), own.begin(), fits_there);
+}
 
+// Each in the place of one that the peer has named, and best of one that is protected as it is.
+void sip_session_streams::arrange(std::vector<std::string>& own, source from, role as) const {
+    const bool answer = as == role::answer;
     // Fax takes the place of the sound (RFC 3264, section 8.3.3).
-    const auto is_sound = [](std::string_view each) { return each.starts_with("m=audio"); };
-    const bool fax_alone = !answer && std::ranges::none_of(own, is_sound);
-    std::vector<std::string> arranged;
-    for (const stream& each : streams_) {
-        const std::string_view kind = each.kind;
-        const std::string_view wanted = fax_alone && is_sound(kind) ? "m=image" : kind;
-        const auto found =
-            std::ranges::find_if(own, [&](const auto& mine) { return mine.starts_with(wanted); });
-        const bool can_answer = each.named || !answer || from == source::other_side;
-        if (found == own.end() || !can_answer) {
-            arranged.push_back(each.refusal);
-        } else {
-            arranged.push_back(std::move(*found));
+    const bool fax_alone = !answer && std::ranges::none_of(own, [](const std::string& section) {
+        return section.starts_with("m=audio");
+    });
+    std::vector<std::string> arranged(streams_.size());
+    const auto place = [&](bool any_profile) {
+        for (size_t i = 0; i < streams_.size(); ++i) {
+            const sip_media_line& there = streams_[i].line;
+            const bool can_answer =
+                there.is_open() && (streams_[i].named || from == source::other_side);
+            if (!arranged[i].empty() || (answer && !can_answer))
+                continue;
+            const auto found = std::ranges::find_if(own, [&](const std::string& section) {
+                const sip_media_line here(section);
+                return here.kind ==
+                           (fax_alone && there.kind == "m=audio" ? "m=image" : there.kind) &&
+                       (any_profile || here.is_srtp() == there.is_srtp()) &&
+                       (!answer || here.is_open());
+            });
+            if (found == own.end())
+                continue;
+            arranged[i] = std::move(*found);
             own.erase(found);
         }
-    }
+    };
+    place(false);
+    if (!answer || std::ranges::all_of(arranged, &std::string::empty))
+        place(true);
+    for (size_t i = 0; i < streams_.size(); ++i)
+        if (arranged[i].empty())
+            arranged[i] = streams_[i].line.refused();
     if (!answer)
         std::ranges::move(own, std::back_inserter(arranged));
-    return arranged;
+    own = std::move(arranged);
 }
 
 // What an answer may say: sending where the offer receives, and the other way round.
@@ -82,7 +95,8 @@ static sdp::direction allowed_by(sdp::direction offered, sdp::direction said) {
 void sip_session_streams::fit(sip_sdp_text& description, source from, role as) const {
     if (streams_.empty())
         return;
-    description.sections = arrange(std::move(description.sections), from, as);
+    if (!fits(description.sections, as))
+        arrange(description.sections, from, as);
     if (as == role::offer)
         return;
     for (size_t i = 0; i < streams_.size(); ++i) {

@@ -28,13 +28,13 @@ public:
 
 private:
     struct stream {
-        std::string kind;    // "m=audio"
-        std::string refusal; // its line, with port 0
+        sip_media_line line;
         sdp::direction direction = sdp::direction::sendrecv;
         bool named = false; // the record has a coder for it
     };
 
-    std::vector<std::string> arrange(std::vector<std::string> own, source from, role as) const;
+    bool fits(const std::vector<std::string>& own, role as) const;
+    void arrange(std::vector<std::string>& own, source from, role as) const;
 
     std::vector<stream> streams_;
 };
