@@ -370,6 +370,17 @@ direction sip_call_sdp::direction_now() const {
     return call_.hold.mode();
 }
 
+// Those of the peer count when it has them in the same places.
+uint32_t sip_call_sdp::srtp_streams() const {
+    const bool same_places =
+        std::ranges::any_of(said_.app.record.coders, [&](const coder_entry& entry) {
+            return entry_has_port(entry) && said_.net.is_srtp_stream(entry.number);
+        });
+    return said_.app.srtp_streams ? said_.app.srtp_streams
+           : same_places          ? said_.net.srtp_streams
+                                  : 0;
+}
+
 sdp::options sip_call_sdp::options() const {
     const sip_settings& settings = call_.provider.settings;
     const channels &app = said_.app.record, &net = said_.net.record;
@@ -377,23 +388,22 @@ sdp::options sip_call_sdp::options() const {
     const bool suppresses = std::ranges::any_of(app.coders, [](const coder_entry& entry) {
         return entry.flags & coder_entry::silence_compression;
     });
-    sdp::options how{
-        .session_name = "session",
-        .origin = origin(),
-        .one_coder_per_stream = answer,
-        .direction = direction_now(),
-        .t38 = static_cast<sdp::t38_declaration>(
-            std::min(settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
-        .t38_first_only = !(said_.net.offers() && channels_mixes_media_kinds(net)),
-        .no_t38 =
-            settings.no_t38_in_initial_offer && !answer && call_.state() == sip_call_state::waiting,
-        .hold_address = call_.state() == sip_call_state::holding &&
-                        call_.hold.mode() == direction::inactive &&
-                        call_.sig_app.has(sip_option::hold_with_zero_addr),
-        .session_connection = settings.c_line_at_session_level,
-        .silence_suppression = suppresses || !settings.rem_cn_capability,
-        .srtp_streams = said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams,
-        .words = said_.net.words};
+    sdp::options how{.session_name = "session",
+                     .origin = origin(),
+                     .one_coder_per_stream = answer,
+                     .direction = direction_now(),
+                     .t38 = static_cast<sdp::t38_declaration>(std::min(
+                         settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
+                     .t38_first_only = !(said_.net.offers() && channels_mixes_media_kinds(net)),
+                     .no_t38 = settings.no_t38_in_initial_offer && !answer &&
+                               call_.state() == sip_call_state::waiting,
+                     .hold_address = call_.state() == sip_call_state::holding &&
+                                     call_.hold.mode() == direction::inactive &&
+                                     call_.sig_app.has(sip_option::hold_with_zero_addr),
+                     .session_connection = settings.c_line_at_session_level,
+                     .silence_suppression = suppresses || !settings.rem_cn_capability,
+                     .srtp_streams = srtp_streams(),
+                     .words = said_.net.words};
 
     if (!answer && call_.channel()) {
         const uint8_t keying = call_.channel()->preferences.general().keying;
@@ -425,7 +435,9 @@ std::string sip_call_sdp::origin() const {
 
 text sip_call_sdp::fitted(sip_sdp_text description, sip_session_streams::source from) const {
     using role = sip_session_streams::role;
-    said_.streams.fit(description, from, said_.app.answers() ? role::answer : role::offer);
+    // Who changes a description signs it: the peer may not look for news under an old version.
+    if (said_.streams.fit(description, from, said_.app.answers() ? role::answer : role::offer))
+        description.set_origin(origin());
     return text(description.join());
 }
 

@@ -29,6 +29,7 @@ public:
 
 private:
     sdp::direction direction_now() const;
+    uint32_t srtp_streams() const;
     sdp::options options() const;
     std::string origin() const;
     text fitted(sip_sdp_text description, sip_session_streams::source from) const;

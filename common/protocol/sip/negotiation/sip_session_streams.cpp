@@ -92,19 +92,24 @@ static sdp::direction allowed_by(sdp::direction offered, sdp::direction said) {
                       : sdp::direction::inactive;
 }
 
-void sip_session_streams::fit(sip_sdp_text& description, source from, role as) const {
+bool sip_session_streams::fit(sip_sdp_text& description, source from, role as) const {
     if (streams_.empty())
-        return;
-    if (!fits(description.sections, as))
+        return false;
+    bool changed = !fits(description.sections, as);
+    if (changed)
         arrange(description.sections, from, as);
     if (as == role::offer)
-        return;
+        return changed;
     for (size_t i = 0; i < streams_.size(); ++i) {
         std::string& section = description.sections[i];
         const sdp::direction said = description.direction_of(section);
-        if (const auto allowed = allowed_by(streams_[i].direction, said); allowed != said)
-            description.set_direction(section, allowed);
+        const sdp::direction allowed = allowed_by(streams_[i].direction, said);
+        if (allowed == said)
+            continue;
+        description.set_direction(section, allowed);
+        changed = true;
     }
+    return changed;
 }
 
 } // namespace tarv_os

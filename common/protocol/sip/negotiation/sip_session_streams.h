@@ -24,7 +24,7 @@ public:
         other_side, // the text of the call's other party, who may have had more streams, or fewer
     };
     enum class role : bool { offer, answer };
-    void fit(sip_sdp_text& description, source from, role as) const;
+    bool fit(sip_sdp_text& description, source from, role as) const; // true: it has changed
 
 private:
     struct stream {
