@@ -370,15 +370,21 @@ direction sip_call_sdp::direction_now() const {
     return call_.hold.mode();
 }
 
-// Those of the peer count when it has them in the same places.
+// The peer's count only where sound stands twice: he may have a single one in another place.
 uint32_t sip_call_sdp::srtp_streams() const {
-    const bool same_places =
-        std::ranges::any_of(said_.app.record.coders, [&](const coder_entry& entry) {
-            return entry_has_port(entry) && said_.net.is_srtp_stream(entry.number);
-        });
-    return said_.app.srtp_streams ? said_.app.srtp_streams
-           : same_places          ? said_.net.srtp_streams
-                                  : 0;
+    const std::vector<coder_entry>& coders = said_.app.record.coders;
+    const auto is_sound = [](const coder_entry& entry) {
+        return coder_among(audio_coders, entry.coder);
+    };
+    const auto first = std::ranges::find_if(coders, is_sound);
+    const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
+        return is_sound(entry) && entry.number != first->number;
+    });
+    // Its key tells whether that is protected, unless only the ends know one.
+    if (!twice &&
+        (said_.app.record.key.suite || !said_.app.answers() || !said_.net.has_only_srtp()))
+        return 0;
+    return said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams;
 }
 
 sdp::options sip_call_sdp::options() const {
