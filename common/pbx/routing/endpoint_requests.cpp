@@ -63,6 +63,11 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
 void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told) {
     if (!leg.user() || !leg.pbx().peers().is_pbx(*leg.user()))
         return;
+    // Transfers at both ends may close a ring of PBXs, in which no phone is left to have media, or
+    // to hang up.
+    constexpr uint32_t most_mute_parties = 100;
+    if (++leg.marks().mute_parties > most_mute_parties)
+        return leg.release();
     const bool withheld = !told.redirection.number && !told.redirection.name;
     leg.parties().own = {.number =
                              withheld ? party_number::from_text("R") : told.redirection.number,
