@@ -43,6 +43,10 @@ void serve_park(pbx_connector_api& leg, const fty_event_cp_park& request) {
     park(leg, *at, *free);
 }
 
+bool leads_to_pbx(const pbx_connector_api& leg) {
+    return leg.user() && leg.pbx().peers().is_pbx(*leg.user());
+}
+
 // False for what the peer is to get.
 bool serve_request(pbx_connector_api& leg, const event& facility) {
     if (facility.is<fty_event_ct_identify>())
@@ -53,6 +57,8 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
         serve_reroute(leg, *reroute);
     else if (const auto* request = facility.as<fty_event_cp_park>())
         serve_park(leg, *request);
+    else if (facility.is<fty_event_cp_park_notify>() && leads_to_pbx(leg))
+        leg.marks().is_parked_elsewhere = true;
     else
         return false;
     return true;
@@ -61,8 +67,9 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
 // Another PBX has somebody else there now. The phone here hears of that by the same message, and
 // whoever gets the call later by the leg.
 void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told) {
-    if (!leg.user() || !leg.pbx().peers().is_pbx(*leg.user()))
+    if (!leads_to_pbx(leg))
         return;
+    leg.marks().is_parked_elsewhere = false;
     // Transfers at both ends may close a ring of PBXs, in which no phone is left to have media, or
     // to hang up.
     constexpr uint32_t most_mute_parties = 100;

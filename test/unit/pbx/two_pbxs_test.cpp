@@ -1,6 +1,7 @@
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/routing/pickup.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_registrations.h"
@@ -188,6 +189,25 @@ TEST(two_pbxs, a_call_that_both_have_left_ends) {
     join(*in, *second_in);
     join(*out, *second_out);
     EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
+}
+
+// As within one PBX. Else both play music, and nobody hears it.
+TEST(two_pbxs, who_is_parked_at_one_parks_nobody_at_the_other) {
+    four_phones rig;
+    const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
+    in->answer();
+    const auto bens_error = [&] {
+        in->say_facility(fty_event_cp_park{});
+        return in->last<fty_event_cp_park_result>().error;
+    };
+    out->say_facility(fty_event_cp_park{});
+    run_for(ticks_per_second);
+    EXPECT_NE(bens_error(), 0);
+    EXPECT_FALSE(str::contains(in->heard(), "FTY_CP_PARK_NOTIFY")); // nor do phones of one PBX
+    ASSERT_TRUE(pick_up(rig.master.user("Anna"), {}));
+    rig.anna.call()->answer();
+    run_for(ticks_per_second);
+    EXPECT_EQ(bens_error(), 0);
 }
 
 TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {
