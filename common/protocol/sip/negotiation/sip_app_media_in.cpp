@@ -149,7 +149,7 @@ channels_intake::outcome channels_intake::meet_close() {
     if (command_ != close)
         return {};
     if (call_.state() == sip_call_state::suspended && is(await_offer, sip_side::app)) {
-        // The peer that holds the call must get some offer.
+        // The peer that holds the call must get some offer, and may take none without a key.
         constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
         constexpr uint16_t packet_time = 20, usual_rtp_port = 5004;
         record_.coders = {{.coder = sip_current_coder(call_).coder,
@@ -158,6 +158,7 @@ channels_intake::outcome channels_intake::meet_close() {
                            .rate = narrowband_rate,
                            .addr = loopback,
                            .port = usual_rtp_port}};
+        record_.key = net_.record.key;
         command_ = proposal;
         return {};
     }
@@ -438,7 +439,12 @@ void channels_intake::take_awaited_answer() {
 
 void channels_intake::take_app_answer() {
     call_.postponed_channels.drop_if_told(record_);
+    const srtp_key key_before = app_.record.key;
     app_.record = sip_shape_answer(record_, net_);
+    // H.323 phones tell their key only once.
+    if (!app_.record.key.suite && key_before.suite == net_.record.key.suite && !app_.empty() &&
+        call_.agreement.is_where_it_was(app_.record.coders.front()))
+        app_.record.key = key_before;
     if (!sdp_.empty() && !app_.set_sdp(sdp_))
         app_.sdp = {};
     app_.next_version();

@@ -75,10 +75,12 @@ void session_modification::update_call_type() {
 
 // ---- Its offer
 
-// It takes the place of the one that the call layer has still to make.
+// It takes the place of one that hasn't left yet.
 session_modification::result session_modification::take_offer() {
-    if (call_.media.is(sip_media_state::await_offer, sip_side::app)) {
+    if (call_.media.is(sip_media_state::await_offer, sip_side::app) ||
+        call_.media.is(sip_media_state::offer_received, sip_side::app)) {
         call_.media.change_state(sip_media_state::idle, "collision");
+        call_.invites.forget_sent();
         call_.late_answer.stop();
         call_.hold.take_retrieve();
     }
