@@ -29,6 +29,7 @@ public:
     ~sip_port() override;
 
     sip_transaction_user* find_owner(const sip_new_request& request) override;
+    bool is_of_stranger(const sip_new_request& request) override;
     void drop_endpoints() override; // unregisters all
 
     sip_provider& provider;

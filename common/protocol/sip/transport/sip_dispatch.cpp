@@ -97,10 +97,13 @@ static bool agrees_with_first_line(const sip_new_request& request) {
 }
 
 // What TCP has delivered never comes again. So only new calls are refused: they take room for
-// longest, while a BYE, an answer or an ACK makes some.
-bool sip_transport::is_too_much(const sip_new_request& request) const {
-    return stack_.overloaded && request.method == sip_method::invite &&
-           sip_get_tag(request.message.header(sip_header::to)).empty();
+// longest, while a BYE, an answer or an ACK makes some. Strangers leave the last quarter to others.
+bool sip_transport::is_too_much(const sip_new_request& request) {
+    if (!sip_get_tag(request.message.header(sip_header::to)).empty())
+        return false;
+    const size_t room = stack_.overload_limit;
+    return (stack_.overloaded && request.method == sip_method::invite) ||
+           (SIPMessage::allocations().alloc_size > room - room / 4 && is_of_stranger(request));
 }
 
 // Where the sender says it is. A host name stands for the source when the ports agree.
