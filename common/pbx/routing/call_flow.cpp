@@ -149,6 +149,8 @@ void pass_digits(pbx_connector_api& leg, event& e) {
 }
 
 void pass_channels(pbx_connector_api& leg, event& e) {
+    if (e.as<sig_event_channels>()->media.channels)
+        leg.marks().mute_parties = 0;
     if (pbx_connector_api* caller = leg.links().served()) {
         if (!caller->state().was_connected() &&
             admit_early_media(leg, *caller, e.as<sig_event_channels>()->media)) {

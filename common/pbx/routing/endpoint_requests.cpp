@@ -45,6 +45,10 @@ void serve_park(pbx_connector_api& leg, const fty_event_cp_park& request) {
     park(leg, *at, *free);
 }
 
+bool leads_to_pbx(const pbx_connector_api& leg) {
+    return leg.user() && leg.pbx().peers().is_pbx(*leg.user());
+}
+
 // False for what the peer is to get.
 bool serve_request(pbx_connector_api& leg, const event& facility) {
     if (facility.is<fty_event_ct_identify>())
@@ -55,21 +59,18 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
         serve_reroute(leg, *reroute);
     else if (const auto* request = facility.as<fty_event_cp_park>())
         serve_park(leg, *request);
+    else if (facility.is<fty_event_cp_park_notify>() && leads_to_pbx(leg))
+        leg.marks().is_parked_elsewhere = true;
     else
         return false;
     return true;
 }
 
-bool is_pbx(const pbx_connector_api& leg) {
-    return leg.user() && leg.pbx().peers().is_pbx(*leg.user());
-}
-
-// Who joins two of his calls that meet in another PBX leaves a ring without a phone, where the news
-// of that would go round for ever. No other call has so many parties.
+// Transfers at both ends may close a ring of PBXs, in which no phone is left to have media, or to hang
+// up, and where the news of that would go round for ever.
 bool goes_round(pbx_connector_api& leg) {
-    constexpr uint32_t most_parties = 1000;
-    const pbx_connector_api* peer = leg.links().peer();
-    return ++leg.marks().parties > most_parties && peer && is_pbx(leg) && is_pbx(*peer);
+    constexpr uint32_t most_mute_parties = 100;
+    return leads_to_pbx(leg) && ++leg.marks().mute_parties > most_mute_parties;
 }
 
 // A line has somebody else at its far end now, who doesn't hold. The phone here hears of him by the
@@ -78,6 +79,7 @@ void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told,
                     const fty_event_name_identification* named) {
     if (!leg.user() || leg.user()->kind() != user_kind::gateway)
         return;
+    leg.marks().is_parked_elsewhere = false;
     const fty_party& party = told.redirection;
     endpoint_addr& own = leg.parties().own;
     own = {.number = party.number || party.name ? party.number : party_number::from_text("R"),
