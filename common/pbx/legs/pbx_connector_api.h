@@ -51,8 +51,8 @@ struct leg_marks {
     bool is_conference = false;        // it never hangs up, and all in it would hear music
     int32_t line_index = -1;           // a trunk's line, or a park position
     uint8_t indication = 0;            // the type of call that group indications are to name
-    uint32_t news = 0;                 // from one PBX to another, since that uptime
-    uint32_t news_since = 0;
+    bool is_parked_elsewhere = false;  // by the other PBX, to which it leads
+    uint32_t mute_parties = 0;         // told by another PBX since one of them had media
 };
 
 struct leg_setup {

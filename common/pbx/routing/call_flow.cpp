@@ -1,6 +1,5 @@
 #include "common/pbx/routing/call_flow.h"
 
-#include "common/os/kernel.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/registrar/peer_systems.h"
@@ -16,28 +15,10 @@ namespace tarv_os {
 
 namespace {
 
-// Who joins two of his calls that meet in another PBX leaves a ring without a phone, where all news
-// would go round for ever.
-bool goes_round(pbx_connector_api& leg, const pbx_connector_api& peer) {
-    constexpr uint32_t most_in_a_minute = 1000;
-    const auto is_pbx = [](const pbx_connector_api& each) {
-        return each.user() && each.pbx().peers().is_pbx(*each.user());
-    };
-    if (!is_pbx(leg) || !is_pbx(peer))
-        return false;
-    leg_marks& marks = leg.marks();
-    if (const uint32_t now = kernel::get_uptime();
-        !marks.news || now - marks.news_since > 60 * ticks_per_second) {
-        marks.news = 0;
-        marks.news_since = now;
-    }
-    return ++marks.news > most_in_a_minute;
-}
-
 // To its peer; before the answer to the leg that it serves, or to all that serve it.
 void pass_onward(pbx_connector_api& leg, event& e) {
     if (pbx_connector_api* peer = leg.links().peer())
-        return goes_round(leg, *peer) ? leg.release() : peer->xmit(std::move(e));
+        return peer->xmit(std::move(e));
     if (pbx_connector_api* caller = leg.links().served()) {
         if (!caller->state().was_connected())
             caller->xmit(std::move(e));
@@ -168,6 +149,8 @@ void pass_digits(pbx_connector_api& leg, event& e) {
 }
 
 void pass_channels(pbx_connector_api& leg, event& e) {
+    if (e.as<sig_event_channels>()->media.channels)
+        leg.marks().mute_parties = 0;
     if (pbx_connector_api* caller = leg.links().served()) {
         if (!caller->state().was_connected() &&
             admit_early_media(leg, *caller, e.as<sig_event_channels>()->media)) {

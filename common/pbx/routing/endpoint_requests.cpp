@@ -1,6 +1,8 @@
 #include "common/pbx/routing/endpoint_requests.h"
 
+#include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/hold.h"
@@ -43,6 +45,10 @@ void serve_park(pbx_connector_api& leg, const fty_event_cp_park& request) {
     park(leg, *at, *free);
 }
 
+bool leads_to_pbx(const pbx_connector_api& leg) {
+    return leg.user() && leg.pbx().peers().is_pbx(*leg.user());
+}
+
 // False for what the peer is to get.
 bool serve_request(pbx_connector_api& leg, const event& facility) {
     if (facility.is<fty_event_ct_identify>())
@@ -53,23 +59,39 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
         serve_reroute(leg, *reroute);
     else if (const auto* request = facility.as<fty_event_cp_park>())
         serve_park(leg, *request);
+    else if (facility.is<fty_event_cp_park_notify>() && leads_to_pbx(leg))
+        leg.marks().is_parked_elsewhere = true;
     else
         return false;
     return true;
 }
 
-// Another PBX has somebody else there now. The phone here hears of that by the same message, and
-// whoever gets the call later by the leg.
-void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told) {
-    if (!leg.user() || !leg.pbx().peers().is_pbx(*leg.user()))
+// Transfers at both ends may close a ring of PBXs, in which no phone is left to have media, or to hang
+// up, and where the news of that would go round for ever.
+bool goes_round(pbx_connector_api& leg) {
+    constexpr uint32_t most_mute_parties = 100;
+    return leads_to_pbx(leg) && ++leg.marks().mute_parties > most_mute_parties;
+}
+
+// A line has somebody else at its far end now, who doesn't hold. The phone here hears of him by the
+// same message, and whoever gets the call later by the leg.
+void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told,
+                    const fty_event_name_identification* named) {
+    if (!leg.user() || leg.user()->kind() != user_kind::gateway)
         return;
-    const bool withheld = !told.redirection.number && !told.redirection.name;
-    leg.parties().own = {.number =
-                             withheld ? party_number::from_text("R") : told.redirection.number,
-                         .h323 = told.redirection.name,
-                         .dn = text::unless_empty(told.redirection_info.utf8())};
+    leg.marks().is_parked_elsewhere = false;
+    const fty_party& party = told.redirection;
+    endpoint_addr& own = leg.parties().own;
+    own = {.number = party.number || party.name ? party.number : party_number::from_text("R"),
+           .h323 = party.name,
+           .dn = text::unless_empty(told.redirection_info.utf8())};
+    if (own.dn.empty() && named && !named->restricted)
+        own.dn = named->name;
+    if (const pbx_pseudo_user* trunk = leg.user()->pseudo(); trunk && party.number)
+        trunk->adapt_connected_number(own.number);
     if (call_attempt* attempt = call_attempt::of(leg))
         attempt->caller_changed();
+    forget_hold(leg);
     std::vector<pbx_connector_api*> others = leg.links().dependents();
     if (pbx_connector_api* peer = leg.links().peer())
         others = {peer};
@@ -84,10 +106,15 @@ void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told) {
 bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
     if (carrier.facilities.empty())
         return true;
-    std::vector<event> for_peer;
-    for (event& facility : fty_packets_to_events(carrier.facilities)) {
-        if (const auto* told = facility.as<fty_event_ct_complete>())
-            note_new_party(leg, *told);
+    std::vector<event> facilities = fty_packets_to_events(carrier.facilities), for_peer;
+    if (const auto* told = find_facility<fty_event_ct_complete>(facilities)) {
+        if (goes_round(leg)) {
+            leg.release();
+            return false;
+        }
+        note_new_party(leg, *told, find_facility<fty_event_name_identification>(facilities));
+    }
+    for (event& facility : facilities) {
         if (!take_hold(leg, facility) && !leg.released() && !serve_request(leg, facility))
             for_peer.push_back(std::move(facility));
     }

@@ -4,6 +4,7 @@
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/hold.h"
 #include "common/pbx/routing/joining.h"
 #include "common/pbx/routing/pbx_transfering.h"
@@ -49,6 +50,8 @@ std::optional<int32_t> find_park_position(const pbx_connector_api& leg, const pb
         return std::nullopt;
     if (party->marks().plays_tone) // an announcement would never hang up
         return std::nullopt;
+    if (party->marks().is_parked_elsewhere) // nobody would be left in the call
+        return std::nullopt;
 
     std::set<int32_t> taken;
     for (const pbx_connector_api* other : at.calls().legs())
@@ -75,8 +78,11 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
     make_peers(party, parked);
     parked.owner().add_call({});
     parked.state().report();
-    if (party.links().peer() == &parked && !party.released())
+    if (party.links().peer() == &parked && !party.released()) {
+        if (party.user() && at.pbx().peers().is_pbx(*party.user()))
+            party.xmit_fty(fty_event_cp_park_notify{.party = party_of(at.address())});
         connect_media(party, parked);
+    }
     return parked.ended() ? nullptr : &parked;
 }
 

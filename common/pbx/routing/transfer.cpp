@@ -21,9 +21,16 @@ pbx_connector_api* party_to_transfer(const pbx_connector_api& leg) {
     return settled ? party : nullptr;
 }
 
+// Both ends of one call, which has come back to him here or from another PBX.
+bool talks_with_himself(const pbx_connector_api& leg, const pbx_connector_api& other) {
+    const call_identifier& call = leg.ids().call;
+    return leg.links().peer() == &other ||
+           (call != call_identifier{} && call == other.ids().call);
+}
+
 bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) {
     const pbx_connector_api* party = party_to_transfer(leg);
-    if (!party || &other == &leg || &other == party || other.released())
+    if (!party || &other == &leg || talks_with_himself(leg, other) || other.released())
         return false;
     // Of two announcements or conferences neither would ever hang up.
     const auto stays = [](const pbx_connector_api* far) {

@@ -1,6 +1,7 @@
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/routing/pickup.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_registrations.h"
@@ -145,6 +146,12 @@ TEST(two_pbxs, a_transfer_at_one_is_known_at_the_other) {
     EXPECT_EQ(rig.dora.call()->setup().cgpn.digits(), "30");
 }
 
+static void join(fake_call& held, fake_call& active) {
+    active.say_facility(fty_event_ct_identify{});
+    held.say_facility(fty_event_ct_initiate{.id = active.last<fty_event_ct_identify_result>().id});
+    run_for(ticks_per_second);
+}
+
 // Anna hands Cleo on to Ben while he rings, and he sends her on to Dora.
 TEST(two_pbxs, who_is_reached_later_is_told_of_the_new_caller) {
     four_phones rig;
@@ -153,27 +160,54 @@ TEST(two_pbxs, who_is_reached_later_is_told_of_the_new_caller) {
     held->answer();
     const fake_call_ptr out = rig.anna.dial("20"), ringing = rig.ben.call();
     ringing->alert();
-    out->say_facility(fty_event_ct_identify{});
-    held->say_facility(fty_event_ct_initiate{.id = out->last<fty_event_ct_identify_result>().id});
-    run_for(ticks_per_second);
+    join(*held, *out);
     ringing->say_facility(
         fty_event_diversion_callreroute{.called = {party_number::from_text("40")}});
     EXPECT_EQ(rig.dora.call()->setup().cgpn.digits(), "30");
 }
 
-// Ben forwards to Anna, who calls him, and joins her two calls.
-TEST(two_pbxs, a_call_that_is_left_without_phones_ends) {
-    two_offices rig{southern_pbx,
-                    "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>"};
-    rig.command("<add><user cn='Ben' h323='ben' e164='20' node='root' loc='south'/></add>");
+// Ben forwards to Anna, who calls him.
+TEST(two_pbxs, who_has_reached_himself_by_the_other_joins_nobody) {
+    four_phones rig;
     rig.slave.put_user("ben", "20", {"<cd type='cfu'><ep e164='10'/></cd>"});
-    const pbx_phone anna = rig.master.register_phone("anna");
-    const fake_call_ptr out = anna.dial("20"), in = anna.call();
+    const fake_call_ptr out = rig.anna.dial("20"), in = rig.anna.call();
     in->answer();
-    in->say_facility(fty_event_ct_identify{});
-    out->say_facility(fty_event_ct_initiate{.id = in->last<fty_event_ct_identify_result>().id});
+    join(*out, *in);
+    EXPECT_EQ(out->last<fty_event_ct_initiate_result>().cause, cause_facility_rejected);
+    in->hang_up();
     run_for(ticks_per_second);
+    EXPECT_TRUE(out->is_over());
+}
+
+// Anna and Ben have two calls with each other, and each joins his own.
+TEST(two_pbxs, a_call_that_both_have_left_ends) {
+    four_phones rig;
+    const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
+    in->answer();
+    const fake_call_ptr second_out = rig.anna.dial("20"), second_in = rig.ben.call();
+    second_in->answer();
+    join(*in, *second_in);
+    join(*out, *second_out);
     EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
+}
+
+// As within one PBX. Else both play music, and nobody hears it.
+TEST(two_pbxs, who_is_parked_at_one_parks_nobody_at_the_other) {
+    four_phones rig;
+    const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
+    in->answer();
+    const auto bens_error = [&] {
+        in->say_facility(fty_event_cp_park{});
+        return in->last<fty_event_cp_park_result>().error;
+    };
+    out->say_facility(fty_event_cp_park{});
+    run_for(ticks_per_second);
+    EXPECT_NE(bens_error(), 0);
+    EXPECT_FALSE(str::contains(in->heard(), "FTY_CP_PARK_NOTIFY")); // nor do phones of one PBX
+    ASSERT_TRUE(pick_up(rig.master.user("Anna"), {}));
+    rig.anna.call()->answer();
+    run_for(ticks_per_second);
+    EXPECT_EQ(bens_error(), 0);
 }
 
 TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {

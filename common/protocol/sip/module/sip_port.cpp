@@ -140,6 +140,12 @@ sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {
     return found;
 }
 
+bool sip_port::goes_on(const SIPMessage& request) const {
+    if (SIP_CSeq(request).method == sip_method::register_)
+        return find_client_by_contact(request);
+    return !sip_get_tag(request.header(sip_header::to)).empty() && find_client_by_dialog(request);
+}
+
 static bool registration_has_uri(const sip_reg& reg, std::string_view uri) {
     return std::ranges::any_of(
         std::array{&reg.identity.contact, &reg.identity.gruu, &reg.identity.aor},

@@ -365,6 +365,7 @@ struct sip_phone_subscribe : testing::Test, sip_registrar_rig {};
 
 TEST_F(sip_phone_subscribe, nobody_subscribes_or_publishes_in_the_name_of_a_phone) {
     admit_with_password(7);
+    peer.addr.port = 5070; // where it hasn't registered
     const std::pair<std::string, std::string> cases[] = {
         {"SUBSCRIBE", "Event: message-summary\r\n"},
         {"PUBLISH", "Expires: 60\r\nContent-Type: application/pidf+xml\r\n"}};
