@@ -14,11 +14,8 @@ const char* call_state_name(call_state state) {
     return names[state];
 }
 
-// Whoever has called a party himself may know him.
 bool shows_remote_party(const pbx_connector_api& leg) {
-    const leg_state& state = leg.state();
-    const bool may_be_withheld = state.to_endpoint() || state.is_parked() || state.has_new_party();
-    return !may_be_withheld || !leg.parties().remote.number.is_restricted() ||
+    return leg.state().has_called_party() || !leg.parties().remote.number.is_restricted() ||
            leg.pbx().settings().int_no_clir;
 }
 

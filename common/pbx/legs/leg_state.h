@@ -84,7 +84,8 @@ public:
     void note(const event& e, std::optional<call_message> message);
     void report(const char* text = "update");
     void report_new_party(); // whom a transfer has brought
-    bool has_new_party() const { return has_new_party_; }
+    // Its user has called the party himself.
+    bool has_called_party() const { return !to_endpoint() && !is_parked() && !has_new_party_; }
     void repeat(); // reports anew how things stand, by the message that would have led here
     void set_flag(uint16_t flag, bool on);
     void set_parked();

@@ -33,7 +33,8 @@ public:
     route_result dial(pbx_user& by); // what the setup names, if his filter allows
     route_result dial(pbx_user& by, const sig_party& target, std::vector<event> more_facilities);
     route_result call(pbx_user& object);
-    route_result call_phones(pbx_user& user, std::vector<event> more_facilities = {}); // only those
+    // Only those; the mobiles of who has no other.
+    route_result call_phones(pbx_user& user, std::vector<event> more_facilities = {});
     route_result divert(pbx_user& by, const sig_party& target, diversion_kind kind);
     // For the leg's own endpoint, which may go on dialling. A refusal releases the leg.
     void collect_digits();
@@ -87,6 +88,7 @@ private:
     route_result ring(pbx_user& user, call_offer offer, branch on);
     bool ring_endpoints(pbx_user& user, const call_offer& offer);
     bool ring_forks(pbx_user& user, const call_offer& offer, bool busy, bool phones_ring);
+    bool ring_mobiles(pbx_user& user, const call_offer& offer);
     bool ring_fork(pbx_fork& fork, call_offer offer, uint32_t delay, bool busy);
     void ring_next_forks();
     void wait_for_next_forks();

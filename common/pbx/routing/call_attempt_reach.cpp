@@ -218,6 +218,8 @@ route_result call_attempt::ring(pbx_user& user, call_offer offer, branch on) {
             called_ = user.ref();
         else
             offer_ = std::move(before);
+    } else if (on == branch::phones_only && !rings) {
+        rings = ring_mobiles(user, offer);
     }
     if (rings)
         return route_result::placed();
@@ -268,6 +270,15 @@ bool call_attempt::ring_forks(pbx_user& user, const call_offer& offer, bool busy
             delayed_forks_.push_back({id, delay - skipped});
         }
     }
+    return rings;
+}
+
+// All phones that some users have.
+bool call_attempt::ring_mobiles(pbx_user& user, const call_offer& offer) {
+    bool rings = false;
+    for (pbx_fork& fork : user.forks().all())
+        if (fork.is_on() && fork.mobility())
+            rings |= ring_fork(fork, offer.clone(), 0, false);
     return rings;
 }
 

@@ -1,6 +1,8 @@
 #include "common/pbx/routing/endpoint_requests.h"
 
+#include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/hold.h"
@@ -64,24 +66,34 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     return true;
 }
 
-// Another PBX has somebody else there now. The phone here hears of that by the same message, and
-// whoever gets the call later by the leg.
-void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told) {
-    if (!leads_to_pbx(leg))
+// Transfers at both ends may close a ring of PBXs, where the news of them goes round for ever. No
+// phone is left there that could have media, or hang up.
+bool goes_round(pbx_connector_api& leg) {
+    constexpr uint32_t most_mute_parties = 100;
+    const pbx_connector_api* peer = leg.links().peer();
+    return ++leg.marks().mute_parties > most_mute_parties && peer && leads_to_pbx(leg) &&
+           leads_to_pbx(*peer);
+}
+
+// A line has somebody else at its far end now, who doesn't hold. The phone here hears of him by the
+// same message, and whoever gets the call later by the leg.
+void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told,
+                    const fty_event_name_identification* named) {
+    if (!leg.user() || leg.user()->kind() != user_kind::gateway)
         return;
     leg.marks().is_parked_elsewhere = false;
-    // Transfers at both ends may close a ring of PBXs, in which no phone is left to have media, or
-    // to hang up.
-    constexpr uint32_t most_mute_parties = 100;
-    if (++leg.marks().mute_parties > most_mute_parties)
-        return leg.release();
-    const bool withheld = !told.redirection.number && !told.redirection.name;
-    leg.parties().own = {.number =
-                             withheld ? party_number::from_text("R") : told.redirection.number,
-                         .h323 = told.redirection.name,
-                         .dn = text::unless_empty(told.redirection_info.utf8())};
+    const fty_party& party = told.redirection;
+    endpoint_addr& own = leg.parties().own;
+    own = {.number = party.number || party.name ? party.number : party_number::from_text("R"),
+           .h323 = party.name,
+           .dn = text::unless_empty(told.redirection_info.utf8())};
+    if (own.dn.empty() && named && !named->restricted)
+        own.dn = named->name;
+    if (const pbx_pseudo_user* trunk = leg.user()->pseudo(); trunk && party.number)
+        trunk->adapt_connected_number(own.number);
     if (call_attempt* attempt = call_attempt::of(leg))
         attempt->caller_changed();
+    forget_hold(leg);
     std::vector<pbx_connector_api*> others = leg.links().dependents();
     if (pbx_connector_api* peer = leg.links().peer())
         others = {peer};
@@ -96,10 +108,15 @@ void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told) {
 bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
     if (carrier.facilities.empty())
         return true;
-    std::vector<event> for_peer;
-    for (event& facility : fty_packets_to_events(carrier.facilities)) {
-        if (const auto* told = facility.as<fty_event_ct_complete>())
-            note_new_party(leg, *told);
+    std::vector<event> facilities = fty_packets_to_events(carrier.facilities), for_peer;
+    if (const auto* told = find_facility<fty_event_ct_complete>(facilities)) {
+        if (goes_round(leg)) {
+            leg.release();
+            return false;
+        }
+        note_new_party(leg, *told, find_facility<fty_event_name_identification>(facilities));
+    }
+    for (event& facility : facilities) {
         if (!take_hold(leg, facility) && !leg.released() && !serve_request(leg, facility))
             for_peer.push_back(std::move(facility));
     }

@@ -55,6 +55,12 @@ void end_hold(pbx_connector_api& leg, pbx_connector_api* held) {
     leg.state().set_flag(call_flag::holding, false);
 }
 
+void forget_hold(pbx_connector_api& leg) {
+    leg.marks().asked_to_hold = false;
+    if (!leg.marks().is_away)
+        leg.state().set_flag(call_flag::holding, false);
+}
+
 void retrieve(pbx_connector_api& leg) {
     if (!leg.state().has(call_flag::holding))
         return;

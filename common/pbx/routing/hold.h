@@ -16,6 +16,7 @@ bool hold(pbx_connector_api& leg);
 void retrieve(pbx_connector_api& leg); // tells a held peer, and connects the media of the two
 void end_hold(pbx_connector_api& leg); // only tells it, for it is about to get another party
 void end_hold(pbx_connector_api& leg, pbx_connector_api* held); // which has got one already
+void forget_hold(pbx_connector_api& leg); // its endpoint has another party, who doesn't hold
 // Its phone holds or retrieves. False when its peer is to hear of that.
 bool take_hold(pbx_connector_api& leg, const event& facility);
 

@@ -38,12 +38,16 @@ static void end_features(relay_connector& leg) {
         leg.hook.take()->end();
 }
 
+static void end_hold_at_port(relay_connector& leg) {
+    if (leg.playing == tone::hold && leg.entity.progress.is(relay_call_state::connected))
+        leg.play({});
+}
+
 void meet_new_party(relay_connector& leg) {
     end_features(leg);
     if (std::exchange(leg.remote_hold, false))
         leg.send_facility(fty_event_remote_retrieve{});
-    if (leg.playing == tone::hold && leg.entity.progress.is(relay_call_state::connected))
-        leg.play({}); // it was held at a port
+    end_hold_at_port(leg);
 }
 
 static void record_join(relay_connector& ending_leg, relay_connector& new_place) {
@@ -413,6 +417,7 @@ private:
                 leg->send(sig_event_rel{});
             return;
         }
+        end_hold_at_port(to); // by who was there before
         number = map_at(to, map_direction::out, number_role::calling, from.remote);
         if (call.interprets())
             propose_path_replacement(from, carrier, e.end_designation);

@@ -19,7 +19,7 @@ void master_requests::take(radio_master_leg& leg, const event& facility) {
     } else if (facility.is<fty_event_remote_hold>()) {
         if (is_active && !hears_hold)
             parts_.signals.set(handset_signal::on_hold);
-    } else if (facility.is<fty_event_remote_retrieve>()) {
+    } else if (facility.is<fty_event_remote_retrieve, fty_event_ct_complete>()) {
         if (is_active && hears_hold)
             parts_.signals.refresh();
     } else if (facility.is<fty_event_name_identification>()) {

@@ -35,7 +35,8 @@ void mastercall_media::take_facility(const event& facility) {
         set_remote(leg_hold::remote::held);
     else if (facility.is<fty_event_hold_notify>())
         set_remote(leg_hold::remote::notified);
-    else if (facility.is<fty_event_remote_retrieve, fty_event_retrieve_notify>())
+    else if (facility.is<fty_event_remote_retrieve, fty_event_retrieve_notify>() ||
+             (facility.is<fty_event_ct_complete>() && is_held())) // a new party holds nobody yet
         set_remote(leg_hold::remote::none);
 }
 

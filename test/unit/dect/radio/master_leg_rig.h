@@ -104,6 +104,7 @@ inline const std::map<std::string_view, leg_step> leg_steps = {
     {"<hold", [](auto& leg) { leg.master->say_facility(fty_event_remote_hold{}); }},
     {"<notify", [](auto& leg) { leg.master->say_facility(fty_event_hold_notify{}); }},
     {"<retrieve", [](auto& leg) { leg.master->say_facility(fty_event_retrieve_notify{}); }},
+    {"<party", [](auto& leg) { leg.master->say_facility(fty_event_ct_complete{}); }},
     {"<id", [](auto& leg) { leg.master->say_facility(fty_event_ct_identify_result{.id = 7}); }},
     {"<done", [](auto& leg) { leg.master->say_facility(fty_event_ct_initiate_result{}); }},
     {"<fail",

@@ -120,6 +120,22 @@ TEST(dect_master_leg, media_flow_as_both_sides_hold) {
     }
 }
 
+// The other side may not tell that its hold has ended with that.
+TEST(dect_master_leg, a_new_party_holds_nobody) {
+    for (const auto& [steps, media] : {std::pair{"<notify <party", "CHANNEL_MEDIA_SENDRECV"},
+                                       {"<hold <party", "CHANNEL_MEDIA_SENDRECV"},
+                                       {"<party", ""}}) {
+        master_leg_rig rig;
+        auto& leg = rig.add_leg(call_direction::from_handset);
+        play(leg, "<conn");
+        leg.master->media().events.clear();
+        play(leg, steps);
+        const auto& told = leg.master->media().events;
+        EXPECT_STREQ(told.empty() ? "" : told.back().type()->name, media) << steps;
+        EXPECT_FALSE(leg->media().is_held()) << steps;
+    }
+}
+
 // The user joins his first call with the second.
 TEST(dect_master_leg, a_transfer_ends_in_each_way) {
     const struct {

@@ -289,6 +289,25 @@ TEST(pbx_mobility, a_second_call_waits_and_is_taken_or_refused) {
     EXPECT_TRUE(mobile->closed());
 }
 
+TEST(pbx_mobility, is_called_back_when_nobody_takes_whom_it_has_transferred) {
+    mobile_office rig;
+    rig.stack().unregister(rig.bob.reference);
+    const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
+    rig.press(mobile, "**");
+    rig.tone();
+    rig.press(mobile, "30");
+    run_for(75);
+    const fake_call_ptr carol = rig.carol.call();
+    carol->alert();
+    rig.press(mobile, "**4");
+    EXPECT_TRUE(mobile->closed());
+    carol->hang_up(cause_call_rejected);
+    const fake_call_ptr again = rig.line.call();
+    ASSERT_TRUE(again);
+    again->answer();
+    EXPECT_TRUE(anna->joined_anew_with(*again));
+}
+
 TEST(pbx_mobility, who_waits_behind_a_held_call_is_taken_or_refused_when_that_has_ended) {
     for (const auto& [keys, answer] : {std::pair("**2", "SIG_CONN"), {"**0", "SIG_REL"}}) {
         mobile_office rig("cw='true'");

@@ -209,6 +209,20 @@ TEST_F(client_calls, name_whom_their_user_has_called_whatever_the_network_withho
         "<update-call id='0' state='connected' number='R123456' name='line'/>"));
 }
 
+TEST_F(client_calls, name_whom_the_network_has_put_in_the_place_of_their_party) {
+    const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
+    anna.dial("0123456");
+    const fake_call_ptr out = line.call();
+    out->answer();
+    out->say_facility(fty_event_hold_notify{});
+    const leg_state& state = user("line").calls().legs().front()->state();
+    EXPECT_TRUE(state.has(call_flag::holding));
+    out->say_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
+    EXPECT_FALSE(state.has(call_flag::holding));
+    EXPECT_TRUE(
+        of_anna.updates().ends_with("<update-call id='0' state='connected' number='0777'/>"));
+}
+
 TEST_F(client_calls, are_steered_at_the_phone) {
     sig_event_setup setup = pbx_phone::setup_to("20");
     setup.cgpn = party_number::from_text("R");
