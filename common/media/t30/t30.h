@@ -98,6 +98,7 @@ private:
 
     // ---- The line (t30_line.cpp)
     void on_indicator(fax_control control);
+    void check_line();
     void on_silence();
     void on_frame();
     void on_bad_frame();
@@ -175,7 +176,9 @@ private:
     fax_report report_;
 
     fax_indicator heard_ = fax_indicator::no_signal;
-    packet received_; // since the last end of a frame or a signal
+    std::optional<part_timer> line_watch_; // from the first signal of a modem until silence
+    bool line_is_alive_ = false;           // something has come since it was started
+    packet received_;                      // since the last end of a frame or a signal
     uint32_t fcs_errors_ = 0;
     bool tone_on_ = false; // CNG or CED
     bool x_bit_ = false;   // of the own frames

@@ -3,10 +3,13 @@
 
 namespace tarv_os {
 
+constexpr uint32_t longest_gap = 30 * ticks_per_second; // in what the network brings of a signal
+
 // ---- Hearing
 
 void t30::receive(fax_message message) {
     constexpr int most_received = 65536; // far more than any frame or training check
+    line_is_alive_ = true;
     if (message.control.is_indicator())
         return on_indicator(message.control);
     if (message.control.word >> 8 > static_cast<int>(fax_field::t4_sig_end))
@@ -57,8 +60,19 @@ void t30::on_indicator(fax_control control) {
     heard_ = control.indicator();
     if (heard_ < fax_indicator::v21_preamble)
         return raise(heard_ == fax_indicator::cng ? input::cng : input::ced);
+    if (!line_watch_)
+        line_watch_.emplace(
+            *this, [this] { check_line(); }, longest_gap);
     raise(static_cast<input>(static_cast<int>(input::v21) + static_cast<int>(heard_) -
                              static_cast<int>(fax_indicator::v21_preamble)));
+}
+
+// Who sends a signal is heard all the time. Its end may get lost, and the peer with it.
+void t30::check_line() {
+    if (heard_ != fax_indicator::no_signal && std::exchange(line_is_alive_, false))
+        return line_watch_->start(longest_gap);
+    line_watch_.reset();
+    on_silence();
 }
 
 void t30::on_silence() {

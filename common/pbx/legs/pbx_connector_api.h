@@ -52,7 +52,7 @@ struct leg_marks {
     int32_t line_index = -1;           // a trunk's line, or a park position
     uint8_t indication = 0;            // the type of call that group indications are to name
     bool is_parked_elsewhere = false;  // by the other PBX, to which it leads
-    uint32_t mute_parties = 0;         // that its endpoint has told of since one had media
+    uint32_t mute_parties = 0;         // told by another PBX since one of them had media
 };
 
 struct leg_setup {

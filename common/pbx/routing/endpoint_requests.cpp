@@ -66,13 +66,11 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     return true;
 }
 
-// Transfers at both ends may close a ring of PBXs, where the news of them goes round for ever. No
-// phone is left there that could have media, or hang up.
+// Transfers at both ends may close a ring of PBXs, in which no phone is left to have media, or to
+// hang up, and where the news of that would go round for ever.
 bool goes_round(pbx_connector_api& leg) {
     constexpr uint32_t most_mute_parties = 100;
-    const pbx_connector_api* peer = leg.links().peer();
-    return ++leg.marks().mute_parties > most_mute_parties && peer && leads_to_pbx(leg) &&
-           leads_to_pbx(*peer);
+    return leads_to_pbx(leg) && ++leg.marks().mute_parties > most_mute_parties;
 }
 
 // A line has somebody else at its far end now, who doesn't hold. The phone here hears of him by the

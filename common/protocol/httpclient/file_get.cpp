@@ -138,9 +138,13 @@ void file_get::close() {
 }
 
 void file_get::on_close(file_event_close& e) {
-    debug::printf("%s.%i:file_get file close from fileprovider", name(), level());
+    const bool has_file = file_.get();
     state_ = state::closing;
-    if (file_.get()) {
+    if (!has_file) {
+        debug::printf("-------------------------------");
+        debug::printf("%s.%i:file_get: remove file_get", name(), level());
+    } else {
+        debug::printf("%s.%i:file_get file close from fileprovider", name(), level());
         debug::printf("%s.%i:file_get send serial close to file", name(), level());
         send(drive_.get(), serial_event_close{std::exchange(file_, {}).get()});
     }
@@ -152,7 +156,8 @@ void file_get::on_close(file_event_close& e) {
         status(true, 201, 0);
     }
     recv_data({});
-    debug::printf("%s.%i:file_get remove and close file_get", name(), level());
+    debug::printf("%s.%i:%s", name(), level(),
+                  has_file ? "file_get remove and close file_get" : "file_get: close file_get");
     leave();
 }
 

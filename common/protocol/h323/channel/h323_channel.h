@@ -116,7 +116,7 @@ private:
     void take_descriptor(const packet& descriptor);
     bool follow_other_leg(const call_media& user); // false: there is nothing to follow
     bool follow_answer(const call_media& user);    // the same
-    bool hears_other_leg() const;
+    bool has_other_legs_media() const;
     bool is_where_it_was(const channels& told) const;
     bool keeps_channels_for(const channels& offer) const;
     void move_to(const packet& media);

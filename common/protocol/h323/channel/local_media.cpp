@@ -79,8 +79,23 @@ transport_address local_media::address_for(uint16_t number) const {
 
 // ---- The own capabilities
 
+// H.323 has one stream of sound. Where a SIP phone offers two, with and without SRTP, it is the one
+// that every peer can take.
+static void keep_one_stream(channels& told) {
+    const auto is_srtp = [](const coder_entry& entry) { return entry.flags & coder_entry::srtp; };
+    bool protects = false, has_plain = false;
+    for (const coder_entry& entry : told.coders)
+        if (coder_bit(entry.coder) & audio_coders)
+            (is_srtp(entry) ? protects : has_plain) = true;
+    if (!protects || !has_plain)
+        return;
+    std::erase_if(told.coders, is_srtp);
+    told.key = {};
+}
+
 channels local_media::read(const packet& descriptor) const {
     channels told = channels::decode(descriptor);
+    keep_one_stream(told);
     std::erase_if(told.coders, [&](const coder_entry& entry) {
         return !(coder_bit(entry.coder) & h323_coders) || (entry.coder == coder::dtmf && no_dtmf_);
     });

@@ -88,26 +88,28 @@ void h323_channel::take_descriptor(const packet& descriptor) {
 // ---- New media of the other leg's peer, without a pause
 
 // A SIP phone has sent another offer, or asks for one. While the own peer pauses there is nothing
-// to say.
+// to say, but it comes back to the new media.
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
-    const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
-    if (!hears_other_leg())
+    if (!has_other_legs_media())
         return false;
+    const bool pauses = session_.where() == phase::paused;
     call_media current = running_.selected();
     if (user.command == request) {
         other_leg_has_asked_ = true;
         current.command = proposal;
-        call_.deliver(sig_event_channels{std::move(current)});
+        if (!pauses)
+            call_.deliver(sig_event_channels{std::move(current)});
         return true;
     }
+    const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
     const channels told = local_.read(user.channels);
     if (told.coders.empty() || !(answers || user.command == proposal))
         return false;
-    if (keeps_channels_for(told)) {
+    if (pauses || keeps_channels_for(told)) {
         local_.take(user.channels);
         session_.media.complete_capabilities();
-        if (!answers)
+        if (!answers && !pauses)
             call_.deliver(sig_event_channels{std::move(current)});
     } else {
         move_to(user.channels);
@@ -117,7 +119,7 @@ bool h323_channel::follow_other_leg(const call_media& user) {
 
 // Who answers may sit elsewhere than the announcements that were heard before.
 bool h323_channel::follow_answer(const call_media& user) {
-    if (!hears_other_leg())
+    if (!has_other_legs_media() || session_.where() == phase::paused)
         return false;
     const channels told = local_.read(user.channels);
     const bool is_settled = session_.media.selected().audio.coder;
@@ -126,9 +128,8 @@ bool h323_channel::follow_answer(const call_media& user) {
     return true;
 }
 
-bool h323_channel::hears_other_leg() const {
-    return local_.mode() == media_mode::remote && !local_.own().coders.empty() &&
-           session_.where() != phase::paused;
+bool h323_channel::has_other_legs_media() const {
+    return local_.mode() == media_mode::remote && !local_.own().coders.empty();
 }
 
 bool h323_channel::is_where_it_was(const channels& told) const {

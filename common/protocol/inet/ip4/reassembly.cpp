@@ -1,5 +1,6 @@
 #include "common/protocol/inet/ip4/reassembly.h"
 
+#include "common/protocol/inet/core/fair_share.h"
 #include "common/protocol/inet/core/ip_api.h"
 
 namespace tarv_os {
@@ -7,17 +8,30 @@ namespace tarv_os {
 constexpr size_t most_reassembly_queues = 64;
 constexpr size_t most_pieces_apart = 64; // links of 576 bytes can't make more
 
+// The end of the list when there is no room for another.
+ip4_reassembly::queue_list::iterator ip4_reassembly::queue_for(const ip4_header& header) {
+    const ip_fq::key datagram{header.src, header.dst, header.protocol, header.identification};
+    const auto found = std::ranges::find(
+        queues_, datagram, [](const auto& queue) -> const auto& { return queue->datagram; });
+    if (found != queues_.end())
+        return found;
+    if (queues_.size() == most_reassembly_queues) {
+        const auto surplus = find_surplus(
+            queues_, header.src, [](const ip_fq& queue) { return std::get<0>(queue.datagram); });
+        if (surplus == queues_.end())
+            return surplus;
+        queues_.erase(surplus);
+    }
+    return queues_.insert(queues_.end(), std::make_unique<ip_fq>(datagram));
+}
+
 packet ip4_reassembly::add(const ip4_header& header, packet data) {
     if (data.empty() || header.offset + data.length() > ip_max_length)
         return {};
-    const key datagram{header.src, header.dst, header.protocol, header.identification};
-    auto found = queues_.find(datagram);
-    if (found == queues_.end()) {
-        if (queues_.size() == most_reassembly_queues)
-            return {};
-        found = queues_.emplace(datagram, std::make_unique<ip_fq>()).first;
-    }
-    ip_fq& queue = *found->second;
+    const auto found = queue_for(header);
+    if (found == queues_.end())
+        return {};
+    ip_fq& queue = **found;
     queue.pieces.add(header.offset, std::move(data));
     queue.has_last |= !header.more_fragments;
     packet whole = queue.has_last && queue.pieces.size() == 1 ? queue.pieces.take(0) : packet();
@@ -27,8 +41,7 @@ packet ip4_reassembly::add(const ip4_header& header, packet data) {
 }
 
 void ip4_reassembly::second_passes() {
-    for (auto at = queues_.begin(); at != queues_.end();)
-        at = --at->second->seconds_left ? std::next(at) : queues_.erase(at);
+    queues_.remove_if([](const auto& queue) { return !--queue->seconds_left; });
 }
 
 } // namespace tarv_os

@@ -4,13 +4,18 @@
 #include "common/protocol/inet/core/piece_list.h"
 #include "common/protocol/inet/ip4/ip4_header.h"
 
+#include <list>
+
 namespace tarv_os {
 
 struct ip_fq {
     MEM_CLASS(ip_fq, "ip_fq")
+    // Source, destination, protocol and identification (RFC 791, section 3.2).
+    using key = std::tuple<ip4_addr, ip4_addr, uint8_t, uint16_t>;
     struct piece {
         packet data;
     };
+    key datagram;
     piece_list<int, piece> pieces;
     bool has_last = false;
     int seconds_left = 60;
@@ -22,9 +27,10 @@ public:
     void second_passes();
 
 private:
-    // Source, destination, protocol and identification (RFC 791, section 3.2).
-    using key = std::tuple<ip4_addr, ip4_addr, uint8_t, uint16_t>;
-    std::map<key, std::unique_ptr<ip_fq>> queues_;
+    using queue_list = std::list<std::unique_ptr<ip_fq>>;
+    queue_list::iterator queue_for(const ip4_header& header);
+
+    queue_list queues_; // the oldest first
 };
 
 } // namespace tarv_os

@@ -1,6 +1,7 @@
 #include "common/protocol/inet/ip6/ip6_fragments.h"
 
 #include "common/os/kernel.h"
+#include "common/protocol/inet/core/fair_share.h"
 #include "common/protocol/inet/core/ip_api.h"
 #include "common/protocol/inet/ip6/ip6_trace.h"
 
@@ -39,12 +40,20 @@ ip6_fragments::entry_list::iterator ip6_fragments::entry_for(const ip6_packet& f
         return entry->identification == place.identification &&
                entry->header.src == fragment.header.src && entry->header.dst == fragment.header.dst;
     });
-    if (found != entries_.end() || entries_.size() == most_unfinished_packets)
+    if (found != entries_.end())
         return found;
+    if (entries_.size() == most_unfinished_packets) {
+        const auto surplus =
+            find_surplus(entries_, fragment.header.src,
+                         [](const ip6_packet_fragment& entry) { return entry.header.src; });
+        if (surplus == entries_.end())
+            return surplus;
+        entries_.erase(surplus);
+    }
     auto made = std::make_unique<ip6_packet_fragment>(
         fragment.from, fragment.header, place.identification, kernel::get_timestamp());
     made->header.next_header = place.next_header;
-    return entries_.insert(found, std::move(made));
+    return entries_.insert(entries_.end(), std::move(made));
 }
 
 std::optional<ip6_packet> ip6_fragments::add(ip6_packet fragment,

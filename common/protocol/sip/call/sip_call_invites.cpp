@@ -42,7 +42,7 @@ static sip_sig_option sig_option(bool number_complete) {
 
 static sip_call_options new_invite_options(sip_call& call) {
     const sip_call_setup& setup = call.setup;
-    sip_call_options options = session_options(call, call.sdp.of_app());
+    sip_call_options options = session_options(call, call.sdp.describe());
     options.max_forwards = setup.hops;
     options.diverting = {diverting_address(call, setup.diverting), setup.diversion_reason};
     options.first_called = {diverting_address(call, setup.first_called),
@@ -58,10 +58,7 @@ static sip_call_options new_invite_options(sip_call& call) {
 
 static sip_call_options reinvite_options(sip_call& call, sip_reinvite_reason reason) {
     using enum sip_reinvite_reason;
-    const bool in_transit = reason == call_setup || reason == modification ||
-                            (reason == refresh && call.sdp.app_tells_direction());
-    sip_call_options options =
-        session_options(call, in_transit ? call.sdp.of_app() : call.sdp.write());
+    sip_call_options options = session_options(call, call.sdp.describe_for(reason));
     options.refresher =
         call.session_timer.refreshes_here() ? sip_refresher::uac : sip_refresher::uas;
     if (call.sig_app.has(sip_option::remote_cc) && (reason == hold || reason == retrieve))
@@ -177,7 +174,7 @@ void sip_call_invites::send_ack(sip_tac_invite& invite, const text& sdp) {
 void sip_call_invites::send_prack(uint32_t invite_cseq) {
     sip_prack_request request{.rseq = call_.reliability.acknowledge(), .invite_cseq = invite_cseq};
     if (call_.media.is(sip_media_state::answer_received, sip_side::app)) {
-        request.sdp = call_.sdp.of_app();
+        request.sdp = call_.sdp.describe();
         call_.media.answer_sent();
     }
     sip_tac& prack = call_.client()->new_request();

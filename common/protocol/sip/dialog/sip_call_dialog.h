@@ -33,8 +33,8 @@ public:
     void set_target(const text& uri) { dialog_.request_uri = uri; }
     void set_contact(const text& address) { dialog_.contact = address; }
 
-    void take_parties(const SIPMessage& request);       // of the peer, which begins the dialog
-    bool is_begun_by(const SIPMessage& request) const;  // by that one, or a copy of it
+    void take_parties(const SIPMessage& request);      // of the peer, which begins the dialog
+    bool is_begun_by(const SIPMessage& request) const; // by that one, or a copy of it
     bool is_begun_by_peer() const { return begun_by_ != 0; }
     sip_routing take_routes(const SIPMessage& message); // of the peer, which sets the dialog up
     sip_route_set give_routes();                        // to a dialog that this one stands for

@@ -16,11 +16,12 @@ public:
     void add(fty_event_ct_initiate initiate) { initiate_ = std::move(initiate); }
     void add(fty_event_ct_complete complete) { complete_ = std::move(complete); }
     void add_hold(event hold_or_retrieve) { hold_ = std::move(hold_or_retrieve); }
+    void add_notice(event of_hold_or_retrieval) { notice_ = std::move(of_hold_or_retrieval); }
 
     // In the order in which they are to be tried again.
     std::vector<event> take() {
         std::vector<event> waiting;
-        for (event* facility : {&identify_, &initiate_, &hold_})
+        for (event* facility : {&identify_, &initiate_, &notice_, &hold_})
             if (*facility)
                 waiting.push_back(std::exchange(*facility, {}));
         return waiting;
@@ -28,7 +29,7 @@ public:
     event take_complete() { return std::exchange(complete_, {}); }
 
 private:
-    event identify_, initiate_, complete_, hold_;
+    event identify_, initiate_, complete_, hold_, notice_;
 };
 
 } // namespace tarv_os

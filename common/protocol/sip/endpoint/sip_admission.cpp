@@ -105,13 +105,20 @@ void sip_admission::sender_looked_up(sip_server_transaction& tas, const ip_addr&
 // ---- The password
 
 bool sip_admission::require_credentials(sip_server_transaction& tas, SIPMessage& request) {
-    if (client_.registration.password().empty())
+    const bool only_tells =
+        tas.method() == sip_method::message || tas.method() == sip_method::publish;
+    if (client_.registration.password().empty() || (only_tells && comes_from_phone(tas)))
         return true;
     const sip_digest_check shown = check_auth(request, tas.source_addr());
     if (shown.lets_act())
         return true;
     turn_away(client_, tas, tas.method() == sip_method::invite ? 407 : 401, shown);
     return false;
+}
+
+bool sip_admission::comes_from_phone(const sip_server_transaction& tas) const {
+    return client_.registered() &&
+           client_.registration.source() == sip_socket_addr{tas.source_addr(), tas.source_port()};
 }
 
 bool sip_admission::require_address_or_credentials(sip_server_transaction& tas,

@@ -24,7 +24,8 @@ public:
     bool require_interface(sip_server_transaction& tas, SIPMessage& request, const char* handler);
     // On a federation over TLS, DNS must confirm the sender; the handler then runs again.
     bool validate_calling_domain(sip_server_transaction& tas, SIPMessage& request);
-    // With a password: that, else a challenge, 407 for an INVITE and 401 for others.
+    // With a password: that, else a challenge, 407 for an INVITE and 401 for others. Messages and
+    // presence are believed without it if they come from the phone.
     bool require_credentials(sip_server_transaction& tas, SIPMessage& request);
     // For what belongs to a call, and peers are not used to signing: only a request from another
     // address needs that. A passing peer, who has no password, names the whole dialog there, or
@@ -32,6 +33,7 @@ public:
     bool require_address_or_credentials(sip_server_transaction& tas, SIPMessage& request);
 
     // These answer nothing.
+    bool comes_from_phone(const sip_server_transaction& tas) const; // where it has registered
     bool is_at_peer(const ip_addr& source, const sip_call* call = nullptr) const; // or on its way
     bool is_of_peer(const ip_addr& source, const SIPMessage& request) const;
     bool find_interface(const sip_server_transaction& tas, const SIPMessage& request);

@@ -56,7 +56,7 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
     const uint32_t interval = granted_interval(tas, contact, client_.provider.settings);
     if (!interval)
         return remove(tas, contact.address == every_contact);
-    if (!may_change(tas))
+    if (!repeats(tas, contact, interval) && !may_change(tas))
         return;
 
     blocked_senders().expire(kernel::get_uptime());
@@ -117,8 +117,15 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
     return true;
 }
 
-// Anybody can write a phone's Contact into a REGISTER, so each one needs the password anew. False
-// when it has been answered.
+// A phone says again what it has said, from the same place. That harms nobody, whoever sends it.
+bool sip_registration::repeats(const sip_tas& tas, const SIP_Contact& contact,
+                               uint32_t interval) const {
+    return client_.admission.comes_from_phone(tas) && interval >= interval_ &&
+           contact_ == text(sip_get_uri_with_params(contact.address));
+}
+
+// Anybody can write a phone's Contact into a REGISTER, so each change needs the password anew.
+// False when it has been answered.
 bool sip_registration::may_change(sip_tas& tas) const {
     const ip_addr& source = tas.source_addr();
     if (password_.empty() || source == sip_loopback_addr)

@@ -55,6 +55,7 @@ private:
 
     // The request
     bool check_request(sip_tas& tas, const SIPMessage& request) const;
+    bool repeats(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval) const;
     bool may_change(sip_tas& tas) const;
     void take_binding(const sip_tas& tas, const SIP_Contact& contact, uint32_t interval);
     void take_gruu(const SIPMessage& request, const SIP_Contact& contact);

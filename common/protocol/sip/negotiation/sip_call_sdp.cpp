@@ -35,6 +35,7 @@ private:
     // These may have the result before the exchange is looked at.
     std::optional<result> look_at_offer();
     std::optional<result> look_at_answer();
+    bool is_protected() const; // as both sides have agreed
     void answer_closed_fax();
     void answer_inactive();
     result answer_as_before();
@@ -71,7 +72,9 @@ bool sdp_intake::decode(const char* description) {
     session_ = sdp::decode(text_, record_);
     if (!session_)
         return false;
-    said_.streams.note(text_, record_);
+    using directions = sip_session_streams::directions;
+    said_.streams.note(text_, *session_, record_,
+                       modifies() ? directions::followed : directions::ignored);
     const uint64_t id = session_->id, version = session_->version;
     call_.note("sip_call::decode_session_description(0x%X) id=%llu,%llu version=%llu,%llu",
                call_.call_number, id, net_.id, version, net_.version);
@@ -154,14 +157,19 @@ void sdp_intake::answer_closed_fax() {
     app_.record.add_coder(record_.coders.front());
 }
 
+bool sdp_intake::is_protected() const {
+    const channels &ours = app_.record, &theirs = net_.record;
+    return (ours.key.suite && theirs.key.suite) ||
+           (channels_has_fingerprint(ours) && channels_has_fingerprint(theirs));
+}
+
 // No media will flow, so the call layer needn't be asked.
 void sdp_intake::answer_inactive() {
-    const bool srtp = record_.key.suite || channels_has_fingerprint(record_);
-    const bool protects = app_.record.key.suite || channels_has_fingerprint(app_.record);
+    const bool offers_srtp = record_.key.suite || channels_has_fingerprint(record_);
+    const bool srtp = offers_srtp && (is_protected() || !session_->mixed_profiles);
     take_words();
     media_.set_offerer(sip_side::network);
-    app_.keep_srtp_variant(srtp && (protects || !session_->mixed_profiles));
-    app_.srtp_streams = net_.srtp_streams = session_->srtp_streams;
+    app_.keep_srtp_variant(srtp);
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
         said_.agreed = {}; // a key is due when the sound comes back
@@ -173,13 +181,14 @@ void sdp_intake::answer_inactive() {
 // this peer has declined.
 sdp_intake::result sdp_intake::answer_as_before() {
     if (channels_has_audio(record_)) {
+        if (app_.offers())
+            channels_prefer_coder(app_.record, record_.coders.front());
+        app_.keep_srtp_variant(is_protected());
         if (!record_.key.suite)
             app_.record.key = {};
         if (!channels_has_fingerprint(record_))
             app_.record.audio.fingerprint = app_.record.video.fingerprint = {};
         take_words();
-        if (app_.offers())
-            channels_prefer_coder(app_.record, record_.coders.front());
         media_.set_offerer(sip_side::network);
     }
     return result::no_change;
@@ -207,6 +216,7 @@ void sdp_intake::follow_direction() {
 }
 
 void sdp_intake::take_words() {
+    net_.srtp_streams = session_->srtp_streams;
     net_.words = session_->words;
     said_.handshakes.keep(net_.words);
 }
@@ -352,6 +362,39 @@ sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in
 
 // ---- Writing
 
+direction sip_call_sdp::direction_now() const {
+    using enum sip_media_state;
+    const bool for_app = call_.media.is_idle() || call_.media.is(answer_received, sip_side::app);
+    if (for_app && call_.app_media.pauses())
+        return direction::inactive;
+    const sip_call_invites& open = call_.invites;
+    if (call_.media.is(offer_received, sip_side::app) && (open.modifying() || open.update()))
+        return direction::sendrecv; // the peer has asked for all that this side can do
+    const bool holds =
+        call_.state() == sip_call_state::holding && call_.hold.mode() == direction::inactive;
+    if (holds && (call_.sig_app.has(sip_option::hold_with_zero_addr) ||
+                  call_.sig_app.has(sip_option::hold_as_sendonly)))
+        return direction::sendonly;
+    return call_.hold.mode();
+}
+
+// The peer's count only where sound stands twice: he may have a single one in another place.
+uint32_t sip_call_sdp::srtp_streams() const {
+    const std::vector<coder_entry>& coders = said_.app.record.coders;
+    const auto is_sound = [](const coder_entry& entry) {
+        return coder_among(audio_coders, entry.coder);
+    };
+    const auto first = std::ranges::find_if(coders, is_sound);
+    const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
+        return is_sound(entry) && entry.number != first->number;
+    });
+    // Its key tells whether that is protected, unless only the ends know one.
+    if (!twice &&
+        (said_.app.record.key.suite || !said_.app.answers() || !said_.streams.have_only_srtp()))
+        return 0;
+    return said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams;
+}
+
 sdp::options sip_call_sdp::options() const {
     const sip_settings& settings = call_.provider.settings;
     const channels &app = said_.app.record, &net = said_.net.record;
@@ -359,33 +402,22 @@ sdp::options sip_call_sdp::options() const {
     const bool suppresses = std::ranges::any_of(app.coders, [](const coder_entry& entry) {
         return entry.flags & coder_entry::silence_compression;
     });
-    sdp::options how{
-        .session_name = "session",
-        .one_coder_per_stream = answer,
-        .direction = call_.hold.mode(),
-        .t38 = static_cast<sdp::t38_declaration>(
-            std::min(settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
-        .t38_first_only = !(said_.net.offers() && channels_mixes_media_kinds(net)),
-        .no_t38 =
-            settings.no_t38_in_initial_offer && !answer && call_.state() == sip_call_state::waiting,
-        .session_connection = settings.c_line_at_session_level,
-        .silence_suppression = suppresses || !settings.rem_cn_capability,
-        .srtp_streams = said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams,
-        .words = said_.net.words};
-
-    if (call_.state() == sip_call_state::holding && call_.hold.mode() == direction::inactive) {
-        how.hold_address = call_.sig_app.has(sip_option::hold_with_zero_addr);
-        if (how.hold_address || call_.sig_app.has(sip_option::hold_as_sendonly))
-            how.direction = direction::sendonly;
-    }
-    const sip_call_invites& open = call_.invites;
-    if (call_.media.is(sip_media_state::offer_received, sip_side::app) &&
-        (open.modifying() || open.update()))
-        how.direction = direction::sendrecv; // the peer has asked for all that this side can do
-    const bool speaks_for_app =
-        call_.media.is_idle() || call_.media.is(sip_media_state::answer_received, sip_side::app);
-    if (speaks_for_app && call_.app_media.pauses())
-        how.direction = direction::inactive;
+    sdp::options how{.session_name = "session",
+                     .origin = origin(),
+                     .one_coder_per_stream = answer,
+                     .direction = direction_now(),
+                     .t38 = static_cast<sdp::t38_declaration>(std::min(
+                         settings.t38_cap, static_cast<uint32_t>(sdp::t38_declaration::none))),
+                     .t38_first_only = !(said_.net.offers() && channels_mixes_media_kinds(net)),
+                     .no_t38 = settings.no_t38_in_initial_offer && !answer &&
+                               call_.state() == sip_call_state::waiting,
+                     .hold_address = call_.state() == sip_call_state::holding &&
+                                     call_.hold.mode() == direction::inactive &&
+                                     call_.sig_app.has(sip_option::hold_with_zero_addr),
+                     .session_connection = settings.c_line_at_session_level,
+                     .silence_suppression = suppresses || !settings.rem_cn_capability,
+                     .srtp_streams = srtp_streams(),
+                     .words = said_.net.words};
 
     if (!answer && call_.channel()) {
         const uint8_t keying = call_.channel()->preferences.general().keying;
@@ -409,76 +441,68 @@ static bool has_only_nameless_sound(const channels& record) {
            });
 }
 
-static bool is_direction(std::string_view line) {
-    for (const direction which :
-         {direction::inactive, direction::recvonly, direction::sendonly, direction::sendrecv})
-        if (str::after_prefix(line, "a=") == sdp::direction_name(which))
-            return true;
-    return false;
+std::string sip_call_sdp::origin() const {
+    const ip_addr addr = call_.route.local_addr();
+    return lib_string("- %u %u IN %s %a", call_.call_number,
+                      static_cast<uint32_t>(said_.app.version), sdp::address_type(addr), addr);
 }
 
-// That text with the origin and direction of ours.
-static std::string sdp_in_transit(std::string_view description, const sdp::options& how) {
-    const std::string turn = lib_string("a=%s\r\n", sdp::direction_name(how.direction));
-    std::string whole;
-    bool in_section = false;
-    while (const auto line = sip_next_line(description)) {
-        if (line->starts_with("m=") && std::exchange(in_section, true))
-            whole += turn;
-        if (line->starts_with("o="))
-            whole += "o=" + how.origin.value() + "\r\n";
-        else if (!is_direction(*line))
-            whole.append(*line).append("\r\n");
-    }
-    return whole + turn;
+text sip_call_sdp::fitted(sip_sdp_text description, sip_session_streams::source from) const {
+    using role = sip_session_streams::role;
+    // Who changes a description signs it: the peer may not look for news under an old version.
+    if (said_.streams.fit(description, from, said_.app.answers() ? role::answer : role::offer))
+        description.set_origin(origin());
+    return text(description.join());
 }
 
-text sip_call_sdp::write() const {
-    const ip_addr origin = call_.route.local_addr();
+text sip_call_sdp::describe_anew() const {
+    using source = sip_session_streams::source;
     call_.note("sip_call::encode_session_description(0x%X) %s(%u)", call_.call_number,
                said_.app.answers() ? "ANSWER" : "OFFER", said_.app.record.coders.size());
     if (said_.app.empty())
         return {};
-    sdp::options how = options();
-    how.origin =
-        lib_string("- %u %u IN %s %a", call_.call_number, static_cast<uint32_t>(said_.app.version),
-                   sdp::address_type(origin), origin);
-    if (!said_.app.sdp.empty() && has_only_nameless_sound(said_.app.record))
-        return text(sdp_in_transit(said_.app.sdp, how));
-    return fitted(sdp::encode(said_.app.record, how), sip_session_streams::source::record);
+    if (said_.app.sdp.empty() || !has_only_nameless_sound(said_.app.record))
+        return fitted(sip_sdp_text(sdp::encode(said_.app.record, options())), source::record);
+
+    sip_sdp_text of_app(said_.app.sdp.view());
+    of_app.set_origin(origin());
+    for (std::string& section : of_app.sections)
+        of_app.set_direction(section, direction_now());
+    return fitted(std::move(of_app), source::other_side);
 }
 
-text sip_call_sdp::fitted(std::string description, sip_session_streams::source from) const {
-    using role = sip_session_streams::role;
-    return text(said_.streams.fit(std::move(description), from,
-                                  said_.app.answers() ? role::answer : role::offer));
-}
-
-bool sip_call_sdp::app_tells_direction() const {
-    if (said_.message_session)
-        return true;
-    std::string_view rest = said_.app.sdp.view();
-    while (const auto line = sip_next_line(rest))
-        if (is_direction(*line))
-            return line->ends_with(sdp::direction_name(call_.hold.mode()));
-    return call_.hold.mode() == direction::sendrecv;
-}
-
-void sip_call_sdp::begin_message_session(const sip_socket_addr& local) {
-    said_.message_session = true;
-    said_.app.set_sdp(sdp_encode_message_session(local.addr, local.port).str() +
-                      "a=accept-types:text/plain application/im-iscomposing+xml\r\n");
-}
-
-text sip_call_sdp::of_app() const {
+text sip_call_sdp::describe() const {
     const channels& app = said_.app.record;
     const bool has_no_key = said_.app.answers() && !app.key.suite &&
                             !channels_has_fingerprint(app) &&
                             str::contains(said_.app.sdp.view(), "RTP/SAVP") && // as our phones say
                             !str::contains(said_.app.sdp.view(), "a=crypto");
     if (said_.app.sdp.empty() || has_no_key)
-        return write();
-    return fitted(std::string(said_.app.sdp.view()), sip_session_streams::source::other_side);
+        return describe_anew();
+    return fitted(sip_sdp_text(said_.app.sdp.view()), sip_session_streams::source::other_side);
+}
+
+text sip_call_sdp::describe_for(sip_reinvite_reason reason) const {
+    using enum sip_reinvite_reason;
+    return reason == call_setup || reason == modification ||
+                   (reason == refresh && app_tells_direction())
+               ? describe()
+               : describe_anew();
+}
+
+bool sip_call_sdp::app_tells_direction() const {
+    const sip_sdp_text of_app(said_.app.sdp.view());
+    return said_.message_session ||
+           std::ranges::all_of(of_app.sections, [&](const std::string& section) {
+               return !section.starts_with("m=audio") ||
+                      of_app.direction_of(section) == call_.hold.mode();
+           });
+}
+
+void sip_call_sdp::begin_message_session(const sip_socket_addr& local) {
+    said_.message_session = true;
+    said_.app.set_sdp(sdp_encode_message_session(local.addr, local.port).str() +
+                      "a=accept-types:text/plain application/im-iscomposing+xml\r\n");
 }
 
 } // namespace tarv_os

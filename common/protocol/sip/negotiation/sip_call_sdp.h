@@ -16,17 +16,24 @@ public:
     enum class result : uint8_t { rejected, handled, no_change, unusable };
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
 
-    text write() const;               // none without coders
-    text of_app() const;              // the call layer's own text, else written here
-    bool app_tells_direction() const; // that text, as media flow now: it knows nothing of holds
+    // What a message has to tell; none without coders. The first is for what the call layer has
+    // just said, in its own words if it gave some. Holds, and answers for which it isn't asked, are
+    // told by this side, as media flow now.
+    text describe() const;
+    text describe_anew() const;
+    text describe_for(sip_reinvite_reason reason) const; // in an INVITE of this side
 
     // Instant messages in place of media.
     void begin_message_session(const sip_socket_addr& local);
     bool is_message_session() const { return said_.message_session; }
 
 private:
+    sdp::direction direction_now() const;
+    uint32_t srtp_streams() const;
     sdp::options options() const;
-    text fitted(std::string description, sip_session_streams::source from) const;
+    std::string origin() const;
+    text fitted(sip_sdp_text description, sip_session_streams::source from) const;
+    bool app_tells_direction() const; // as media flow now: its words know nothing of holds
 
     sip_call& call_;
     sip_descriptions& said_;

@@ -32,7 +32,7 @@ void sip_late_answer::give_now() {
         !timer_.running())
         return;
     call_.media.speak_for_app();
-    open.send_ack(*open.sent(), call_.sdp.write());
+    open.send_ack(*open.sent(), call_.sdp.describe_anew());
     open.forget_sent();
     call_.media.change_state(sip_media_state::idle);
 }

@@ -1,14 +1,10 @@
 #include "common/protocol/sip/negotiation/sip_session_streams.h"
 
-#include "common/protocol/sip/message/sip_text.h"
+#include "common/lib/str.h"
 
 #include <algorithm>
 
 namespace tarv_os {
-
-static bool is_media_line(std::string_view line) {
-    return line.starts_with("m=");
-}
 
 // What has no name here, such as text or video in VP8, has no coder to be written.
 static bool is_named_stream(const channels& record, size_t number) {
@@ -18,57 +14,102 @@ static bool is_named_stream(const channels& record, size_t number) {
     });
 }
 
-void sip_session_streams::note(str::view peers_description, const channels& record) {
+void sip_session_streams::note(str::view peers_description, const sdp::session& session,
+                               const channels& record, directions count) {
     streams_.clear();
-    for (std::string_view rest = peers_description; const auto line = sip_next_line(rest);) {
-        if (!is_media_line(*line))
-            continue;
-        std::string_view words = *line;
-        const std::string_view kind = str::take_word(words);
-        str::take_word(words); // the port
-        streams_.push_back({.kind = std::string(kind),
-                            .refusal = lib_string("%s 0 %s\r\n", kind, words),
-                            .named = is_named_stream(record, streams_.size() + 1)});
+    for (const std::string& section : sip_sdp_text(peers_description).sections) {
+        const size_t place = streams_.size();
+        stream& each = streams_.emplace_back(sip_media_line(section));
+        each.named = is_named_stream(record, place + 1);
+        if (count == directions::followed && place < session.sections.size())
+            each.direction = session.sections[place].direction;
     }
 }
 
-std::string sip_session_streams::fit(std::string description, source from, role as) const {
-    std::string fitted;
-    std::vector<std::string> own;
-    for (std::string_view rest = description; const auto line = sip_next_line(rest);) {
-        if (is_media_line(*line))
-            own.emplace_back();
-        (own.empty() ? fitted : own.back()).append(*line).append("\r\n");
-    }
+bool sip_session_streams::fits(const std::vector<std::string>& own, role as) const {
     const bool answer = as == role::answer;
-    const auto same_kind = [](const stream& there, const std::string& here) {
-        return here.starts_with(there.kind);
+    const auto fits_there = [&](const stream& there, const std::string& section) {
+        const sip_media_line here(section);
+        return here.kind == there.line.kind &&
+               (!answer || !here.is_open() ||
+                (there.line.is_open() && here.is_srtp() == there.line.is_srtp()));
     };
-    const bool fits = (answer ? own.size() == streams_.size() : own.size() >= streams_.size()) &&
-                      std::equal(streams_.begin(), streams_.end(), own.begin(), same_kind);
-    if (streams_.empty() || fits)
-        return description;
+    return (answer ? own.size() == streams_.size() : own.size() >= streams_.size()) &&
+           std::equal(streams_.begin(), streams_.end(), own.begin(), fits_there);
+}
 
+// Each in the place of one that the peer has named, and best of one that is protected as it is.
+void sip_session_streams::arrange(std::vector<std::string>& own, source from, role as) const {
+    const bool answer = as == role::answer;
     // Fax takes the place of the sound (RFC 3264, section 8.3.3).
-    const auto is_sound = [](std::string_view each) { return each.starts_with("m=audio"); };
-    const bool fax_alone = !answer && std::ranges::none_of(own, is_sound);
-    for (const stream& each : streams_) {
-        const std::string_view kind = each.kind;
-        const std::string_view wanted = fax_alone && is_sound(kind) ? "m=image" : kind;
-        const auto found =
-            std::ranges::find_if(own, [&](const auto& mine) { return mine.starts_with(wanted); });
-        const bool can_answer = each.named || !answer || from == source::other_side;
-        if (found == own.end() || !can_answer) {
-            fitted += each.refusal;
-        } else {
-            fitted += *found;
+    const bool fax_alone = !answer && std::ranges::none_of(own, [](const std::string& section) {
+        return section.starts_with("m=audio");
+    });
+    std::vector<std::string> arranged(streams_.size());
+    const auto place = [&](bool any_profile) {
+        for (size_t i = 0; i < streams_.size(); ++i) {
+            const sip_media_line& there = streams_[i].line;
+            const bool can_answer =
+                there.is_open() && (streams_[i].named || from == source::other_side);
+            if (!arranged[i].empty() || (answer && !can_answer))
+                continue;
+            const auto found = std::ranges::find_if(own, [&](const std::string& section) {
+                const sip_media_line here(section);
+                return here.kind ==
+                           (fax_alone && there.kind == "m=audio" ? "m=image" : there.kind) &&
+                       (any_profile || here.is_srtp() == there.is_srtp()) &&
+                       (!answer || here.is_open());
+            });
+            if (found == own.end())
+                continue;
+            arranged[i] = std::move(*found);
             own.erase(found);
         }
-    }
+    };
+    place(false);
+    if (!answer || std::ranges::all_of(arranged, &std::string::empty))
+        place(true);
+    for (size_t i = 0; i < streams_.size(); ++i)
+        if (arranged[i].empty())
+            arranged[i] = streams_[i].line.refused();
     if (!answer)
-        for (const std::string& further : own)
-            fitted += further;
-    return fitted;
+        std::ranges::move(own, std::back_inserter(arranged));
+    own = std::move(arranged);
+}
+
+// What an answer may say: sending where the offer receives, and the other way round.
+static sdp::direction allowed_by(sdp::direction offered, sdp::direction said) {
+    const auto allows = [&](sdp::direction own, sdp::direction peers) {
+        const auto has = [](sdp::direction which, sdp::direction part) {
+            return which == part || which == sdp::direction::sendrecv;
+        };
+        return has(said, own) && has(offered, peers);
+    };
+    const bool sends = allows(sdp::direction::sendonly, sdp::direction::recvonly);
+    const bool receives = allows(sdp::direction::recvonly, sdp::direction::sendonly);
+    return sends      ? receives ? sdp::direction::sendrecv : sdp::direction::sendonly
+           : receives ? sdp::direction::recvonly
+                      : sdp::direction::inactive;
+}
+
+bool sip_session_streams::fit(sip_sdp_text& description, source from, role as) const {
+    if (streams_.empty())
+        return false;
+    bool changed = !fits(description.sections, as);
+    if (changed)
+        arrange(description.sections, from, as);
+    if (as == role::offer)
+        return changed;
+    for (size_t i = 0; i < streams_.size(); ++i) {
+        std::string& section = description.sections[i];
+        const sdp::direction said = description.direction_of(section);
+        const sdp::direction allowed = allowed_by(streams_[i].direction, said);
+        if (allowed == said)
+            continue;
+        description.set_direction(section, allowed);
+        changed = true;
+    }
+    return changed;
 }
 
 } // namespace tarv_os

@@ -1,9 +1,10 @@
 // The media lines that the session of a call has had so far.
 #pragma once
 
-#include "common/lib/str.h"
-#include "common/voip/media/channels.h"
+#include "common/media/sdp/sdp.h"
+#include "common/protocol/sip/negotiation/sip_sdp_text.h"
 
+#include <ranges>
 #include <string>
 #include <vector>
 
@@ -14,21 +15,32 @@ namespace tarv_os {
 // all that is sent is fitted to what the peer has said last, wherever it comes from.
 class sip_session_streams {
 public:
-    void note(str::view peers_description, const channels& record);
+    // The directions in the description that opens a call don't count.
+    enum class directions : bool { ignored, followed };
+    void note(str::view peers_description, const sdp::session& session, const channels& record,
+              directions count);
 
     enum class source : uint8_t {
         record,     // written here: it can't answer what has no name here, such as text
         other_side, // the text of the call's other party, who may have had more streams, or fewer
     };
     enum class role : bool { offer, answer };
-    std::string fit(std::string description, source from, role as) const;
+    bool fit(sip_sdp_text& description, source from, role as) const; // true: it has changed
+
+    // The peer has offered no sound in the clear.
+    bool have_only_srtp() const {
+        return sip_have_only_srtp(std::views::transform(streams_, &stream::line));
+    }
 
 private:
     struct stream {
-        std::string kind;    // "m=audio"
-        std::string refusal; // its line, with port 0
-        bool named = false;  // the record has a coder for it
+        sip_media_line line;
+        sdp::direction direction = sdp::direction::sendrecv;
+        bool named = false; // the record has a coder for it
     };
+
+    bool fits(const std::vector<std::string>& own, role as) const;
+    void arrange(std::vector<std::string>& own, source from, role as) const;
 
     std::vector<stream> streams_;
 };

@@ -221,7 +221,7 @@ void call_services::on_hold_notification(event notification) {
     if (settings.no_hr_notify || (call_.state() == sip_call_state::holding && !ends_own_hold))
         return;
     if (must_wait()) {
-        call_.postponed_facilities.add_hold(std::move(notification));
+        call_.postponed_facilities.add_notice(std::move(notification));
         return;
     }
     if (!settings.hold_notify_as_inactive && !ends_own_hold)

@@ -91,8 +91,8 @@ void received_invite::refuse_beside_own(sip_tac_invite& own) {
     reject(own.has_crossed ? 491 : 482); // 482: it is our own
 }
 
-// After both sides got 491 the peer is the first to try again. Its offer takes the place of ours, or
-// its wish for one that of ours.
+// After both sides got 491 the peer is the first to try again. Its offer takes the place of ours,
+// or its wish for one that of ours.
 void received_invite::give_up_own_reinvite(sip_call& call) {
     call.invites.forget_sent();
     if (sip_sdp_of(invite_) || call.media.is(sip_media_state::await_offer, sip_side::network))
@@ -181,7 +181,7 @@ void received_invite::answer_outgoing_call(sip_call& call) {
         if (!call.client() || call.state() == sip_call_state::disconnected)
             return reject(488);
     }
-    call.invites.accept(tas_, call.sdp.of_app());
+    call.invites.accept(tas_, call.sdp.describe());
 
     give_connect(call);
     if (event complete = call.postponed_facilities.take_complete())

@@ -75,7 +75,13 @@ void session_modification::update_call_type() {
 
 // ---- Its offer
 
+// It takes the place of the one that the call layer has still to make.
 session_modification::result session_modification::take_offer() {
+    if (call_.media.is(sip_media_state::await_offer, sip_side::app)) {
+        call_.media.change_state(sip_media_state::idle, "collision");
+        call_.late_answer.stop();
+        call_.hold.take_retrieve();
+    }
     return call_.sdp.read(sdp_, sip_call_sdp::carrier::request, sip_reinvite_reason::modification);
 }
 
@@ -146,7 +152,7 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
     if (call_.media.app().empty())
         return call_.late_answer.await(sip_late_answer::due::final);
     call_.media.keep_asked_offer_plain();
-    call_.invites.send_ok(tas, call_.sdp.write());
+    call_.invites.send_ok(tas, call_.sdp.describe_anew());
     call_.media.answer_sent();
     call_.media.offer_sent();
 }
@@ -185,7 +191,7 @@ void session_modification::by_update(sip_tas& tas) {
     }
     tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
                                    .call_type = call_.protection.type(),
-                                   .sdp = call_.sdp.write()});
+                                   .sdp = call_.sdp.describe_anew()});
     call_.media.answer_sent();
 }
 

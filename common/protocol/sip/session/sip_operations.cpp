@@ -21,7 +21,7 @@ static void start_early_media(sip_call& call) {
     if (call.media.app().empty())
         call.late_answer.await(sip_late_answer::due::early);
     else
-        call.invites.send_provisional(183, call.sdp.of_app());
+        call.invites.send_provisional(183, call.sdp.describe());
 }
 
 static bool send_alerting(sip_call& call, bool in_band) {
@@ -35,9 +35,9 @@ static bool send_alerting(sip_call& call, bool in_band) {
     const text alert_info = waiting ? "<urn:alert:service:call-waiting>" : nullptr;
     in_band |= call.late_answer.take_early();
     if (in_band && !call.media.app().empty() && !invite->sdp_sent_in_provisional)
-        call.invites.send_provisional(183, call.sdp.of_app(), alert_info);
-    call.invites.send_provisional(180, invite->sdp_sent_in_provisional ? call.sdp.of_app() : text(),
-                                  alert_info);
+        call.invites.send_provisional(183, call.sdp.describe(), alert_info);
+    call.invites.send_provisional(
+        180, invite->sdp_sent_in_provisional ? call.sdp.describe() : text(), alert_info);
     return true;
 }
 
@@ -86,7 +86,7 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     if (call.parties.take_diversion())
         call.invites.send_provisional(181);
     if (call.invites.opening())
-        call.invites.accept(*call.invites.opening(), call.sdp.of_app());
+        call.invites.accept(*call.invites.opening(), call.sdp.describe());
 }
 
 // ---- Digits
@@ -189,7 +189,7 @@ static void describe_media(sip_call& call) {
     sip_call_invites& open = call.invites;
     if (open.modifying())
         call.media.keep_asked_offer_plain();
-    const text sdp = call.sdp.of_app();
+    const text sdp = call.sdp.describe();
     if (open.opening()) {
         if (!describe_before_ack(call, sdp))
             return;

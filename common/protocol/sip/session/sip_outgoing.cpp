@@ -236,7 +236,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     if (current && call->media.is(sip_media_state::await_answer, sip_side::app) && !answers_update)
         return call->late_answer.await(sip_late_answer::due::final);
     if (current && call->media.is(sip_media_state::answer_received, sip_side::app)) {
-        call->invites.send_ack(tac, call->sdp.write());
+        call->invites.send_ack(tac, call->sdp.describe_anew());
         call->media.answer_sent();
     } else {
         call->invites.send_ack(tac);

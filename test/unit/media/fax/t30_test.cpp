@@ -189,6 +189,19 @@ TEST(t30, gives_up_who_falls_silent_within_his_first_signal) {
     EXPECT_EQ(fax.report.cause, fax_cause::no_response);
 }
 
+// Nobody ends the call for him.
+TEST(t30, gives_up_who_falls_silent_within_a_page_or_behind_it) {
+    for (const bool behind : {false, true}) {
+        t30_dialogue fax(true);
+        EXPECT_EQ(fax.agree_on("00461e"), "CFR");
+        fax.signal(behind ? fax_indicator::v21_preamble : fax.training);
+        if (behind)
+            fax.send_frame(t30_input::mps);
+        run_for(120 * ticks_per_second);
+        EXPECT_EQ(fax.report.description, "synchronisation lost") << behind;
+    }
+}
+
 TEST(t30, has_no_document_for_a_caller_that_polls) {
     t30_dialogue fax(true);
     EXPECT_EQ(fax.answer(), "NSF DIS");

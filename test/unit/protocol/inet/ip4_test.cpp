@@ -249,6 +249,31 @@ TEST_F(ip4_stack, joins_fragments_that_belong_together) {
               "192.0.2.1>192.0.2.9 1000@0+, who has 192.0.2.9, 192.0.2.1>192.0.2.9 1000@1000");
 }
 
+TEST_F(ip4_stack, who_begins_datagrams_without_end_leaves_others_room) {
+    start_ip4();
+    socket_end raw(ip4(), &socket_provider::create_net_socket);
+    raw.tell(net_socket_event_bind{.protocol = 99});
+    raw.heard();
+    const auto fragment = [&](const char* src, uint16_t number, bool more) {
+        ip4_header header = header_to(
+            "192.0.2.1",
+            {.identification = number, .more_fragments = more, .offset = more ? 0 : 8, .ttl = 9});
+        header.src = ip4_addr::parse(src);
+        eth0.receive(ip4_frame(header, "fragment"));
+    };
+    const auto whole = [&](const char* src, uint16_t number) {
+        fragment(src, number, true);
+        fragment(src, number, false);
+        return raw.heard() != "";
+    };
+    for (uint16_t number = 0; number < 64; ++number)
+        fragment("192.0.2.9", number, true);
+    EXPECT_FALSE(whole("192.0.2.9", 64));
+    EXPECT_TRUE(whole("192.0.2.8", 0));
+    fragment("192.0.2.9", 63, false);
+    EXPECT_EQ(raw.heard(), "NET_SOCKET_PACKET_ADDR");
+}
+
 TEST_F(ip4_stack, gives_up_a_datagram_that_is_full_of_gaps) {
     start_ip4();
     for (int count = 0; count <= 64; ++count) {

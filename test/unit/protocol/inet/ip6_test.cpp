@@ -402,6 +402,24 @@ TEST_F(ip6_stack, follows_headers_and_joins_fragments) {
                              "2001:db8::1>2001:db8::8 536@2464");
 }
 
+TEST_F(ip6_stack, who_begins_packets_without_end_leaves_others_room) {
+    start_quiet();
+    const auto answers = [&](const char* src, uint32_t number) {
+        const frame_ends ends{src, "2001:db8::1"};
+        const std::string echo = icmp_frame(ends, {icmp6_type::echo, 0, 5}, "01234567").substr(54);
+        for (const int offset : {0, 8})
+            eth0.receive(ip_frame(ends, 44,
+                                  fragment({58, offset, !offset, number}, echo.substr(offset, 8))));
+        return str::contains(sent_on(eth0), "icmp 129/0");
+    };
+    const frame_ends endless{"2001:db8::9", "2001:db8::1"};
+    for (uint32_t number = 0; number < 128; ++number)
+        eth0.receive(ip_frame(endless, 44, fragment({58, 0, true, number}, "fragment")));
+    EXPECT_FALSE(answers("2001:db8::9", 128));
+    introduce(eth0, "2001:db8::8", "2001:db8::1");
+    EXPECT_TRUE(answers("2001:db8::8", 0));
+}
+
 TEST_F(ip6_stack, a_ping_takes_only_the_answer_to_its_last_request) {
     start_quiet();
     socket_end own(ip6(), &socket_provider::create_icmp_socket);

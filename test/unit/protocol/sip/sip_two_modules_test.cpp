@@ -97,14 +97,10 @@ TEST(sip_two_modules, a_phone_registers_with_digest_calls_is_called_and_leaves) 
     rig.ringer.tell(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
     EXPECT_EQ(rig.exchange(), ">486 <ACK");
 
-    // The refreshes outlast the nonce.
-    std::string refreshes;
-    for (int n = 0; n < 5; ++n) {
+    for (int n = 0; n < 5; ++n) { // longer than the nonce counts
         rig.pass(88 * ticks_per_second);
-        refreshes += rig.exchange() + ", ";
+        EXPECT_EQ(rig.exchange(), ">REGISTER <200");
     }
-    EXPECT_EQ(refreshes, ">REGISTER <200, >REGISTER <200, >REGISTER <200, >REGISTER <200, "
-                         ">REGISTER <401 >REGISTER <200, ");
 
     rig.gatekeeper.heard();
     rig.line_user.tell(ras_event_unregister{});

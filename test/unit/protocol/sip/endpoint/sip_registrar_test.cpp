@@ -236,6 +236,7 @@ TEST(sip_registrar, the_password_may_be_that_of_an_interface) {
 TEST(sip_registrar, other_requests_are_signed_under_a_name_of_the_phone) {
     sip_registrar_rig rig;
     rig.admit_with_password(7);
+    rig.peer.addr.port = 5070; // where it hasn't registered
     const auto by = [&](const char* user, const char* header = "Authorization") {
         return rig.signature({.method = "MESSAGE", .user = user, .header = header});
     };
@@ -291,6 +292,9 @@ TEST(sip_registrar, tells_a_phone_whether_its_nonce_or_its_password_is_wrong) {
     rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
     EXPECT_FALSE(hears_stale("guess", rig.nonce));
     rig.admit_with_password(7);
+    rig.request("REGISTER"); // nothing is new
+    EXPECT_EQ(rig.sent(), "200");
+    rig.peer.addr.port = 5070;
     EXPECT_TRUE(hears_stale("secret", "of before"));
     EXPECT_FALSE(hears_stale("guess", rig.nonce));
 }

@@ -1,0 +1,75 @@
+#include "common/protocol/sip/negotiation/sip_sdp_text.h"
+
+namespace tarv_os {
+
+namespace {
+
+constexpr std::string_view line_end = "\r\n";
+
+struct told_direction {
+    size_t at, length; // of "sendrecv" and the like
+    sdp::direction which;
+};
+
+std::optional<told_direction> find_direction(std::string_view lines) {
+    for (std::string_view rest = lines; !rest.empty();) {
+        const auto name = str::after_prefix(str::take_line(rest), "a=");
+        for (const auto which : {sdp::direction::inactive, sdp::direction::recvonly,
+                                 sdp::direction::sendonly, sdp::direction::sendrecv})
+            if (name == sdp::direction_name(which))
+                return told_direction{static_cast<size_t>(name->data() - lines.data()),
+                                      name->size(), which};
+    }
+    return {};
+}
+
+} // namespace
+
+sip_media_line::sip_media_line(std::string_view section) {
+    std::string_view rest = str::take_line(section);
+    for (std::string* word : {&kind, &port, &profile})
+        *word = str::take_word(rest);
+    formats = str::trim(rest);
+}
+
+sip_sdp_text::sip_sdp_text(std::string_view description) {
+    while (!description.empty()) {
+        const size_t next = description.find("\nm=", 1);
+        const size_t end = next == description.npos ? description.size() : next + 1;
+        const std::string_view part = description.substr(0, end);
+        if (part.starts_with("m="))
+            sections.emplace_back(part);
+        else
+            head = part;
+        description.remove_prefix(end);
+    }
+}
+
+std::string sip_sdp_text::join() const {
+    std::string whole = head;
+    for (const std::string& section : sections)
+        whole += section;
+    return whole;
+}
+
+sdp::direction sip_sdp_text::direction_of(const std::string& section) const {
+    const auto told = find_direction(section);
+    const auto otherwise = told ? told : find_direction(head);
+    return otherwise ? otherwise->which : sdp::direction::sendrecv;
+}
+
+void sip_sdp_text::set_direction(std::string& section, sdp::direction which) {
+    const char* name = sdp::direction_name(which);
+    if (const auto told = find_direction(section))
+        section.replace(told->at, told->length, name);
+    else
+        section += lib_string("a=%s\r\n", name);
+}
+
+void sip_sdp_text::set_origin(const std::string& origin) {
+    const size_t at = head.find("o=");
+    if (at != head.npos)
+        head.replace(at, head.find_first_of(line_end, at) - at, "o=" + origin);
+}
+
+} // namespace tarv_os

@@ -1,0 +1,48 @@
+// A session description as text, for what this side passes on without having a name for it.
+#pragma once
+
+#include "common/lib/str.h"
+#include "common/media/sdp/sdp.h"
+
+#include <string>
+#include <vector>
+
+namespace tarv_os {
+
+// "m=audio 6000 RTP/AVP 8 0"
+struct sip_media_line {
+    explicit sip_media_line(std::string_view section);
+    bool is_open() const { return port != "0"; }
+    bool is_srtp() const { return str::contains(profile, "/SAVP"); }
+    std::string refused() const { return lib_string("%s 0 %s %s\r\n", kind, profile, formats); }
+
+    std::string kind, port, profile, formats;
+};
+
+// All the sound that these offer, and they do offer some.
+bool sip_have_only_srtp(const auto& lines) {
+    bool any = false;
+    for (const sip_media_line& line : lines) {
+        if (line.kind != "m=audio" || !line.is_open())
+            continue;
+        if (!line.is_srtp())
+            return false;
+        any = true;
+    }
+    return any;
+}
+
+struct sip_sdp_text {
+    explicit sip_sdp_text(std::string_view description);
+    std::string join() const;
+
+    // Of a media section, or of those that say nothing themselves.
+    sdp::direction direction_of(const std::string& section) const;
+    static void set_direction(std::string& section, sdp::direction which);
+    void set_origin(const std::string& origin);
+
+    std::string head;                  // the lines of the session
+    std::vector<std::string> sections; // each from its "m=" line
+};
+
+} // namespace tarv_os
