@@ -136,6 +136,7 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
     handshaking_ = role;
+    new_keys_ = {};
     rtp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint);
     rtcp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint, dtls::start::paused);
 }
@@ -196,10 +197,11 @@ void rtp_security::use_srtp_result(context_t id, const srtp_key* own, const srtp
         release_budget();
         return user_.config_failed(media_failure::no_keys);
     }
-    keys_[id == rtcp_engine] = {*own, *peer};
-    if (!std::ranges::all_of(keys_, [](const key_pair& k) { return k.own.suite && k.peer.suite; }))
+    new_keys_[id == rtcp_engine] = {*own, *peer};
+    if (!std::ranges::all_of(new_keys_, [](const key_pair& k) { return k.own.suite; }))
         return;
     handshaking_.reset();
+    keys_ = new_keys_;
     watch("_DTLS_SRTP");
     make_sessions();
     if (associations_.size() == most_peers)

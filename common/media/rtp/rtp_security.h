@@ -129,6 +129,7 @@ private:
     octets peer_fingerprint_; // of the last handshake
     path path_;
     std::optional<tls_role> handshaking_; // in that role
+    key_pairs new_keys_;                  // the first has come when only RTP has had its handshake
     std::vector<association> associations_;
     uint32_t open_requests_ = 0;
     bool closed_ = false;
