@@ -432,6 +432,7 @@ void channels_intake::take_awaited_answer() {
         return;
     call_.note("sip_call::channels_in(0x%X) Offer/Offer collision ...", call_.call_number);
     take_as_offer(app_);
+    app_.keep_srtp_variant(net_.record.key.suite && app_.record.key.suite);
     media_.change_state(answer_received);
     call_.agreement.offers_collide();
 }

@@ -27,7 +27,7 @@ bool sip_call_media::awaits_app() const {
 }
 
 bool sip_call_media::peer_insists_on_srtp() const {
-    return net().offers() && net().has_only_srtp() && call_.client() &&
+    return net().offers() && said_.streams.have_only_srtp() && call_.client() &&
            !call_.client()->peer.accepts_plain_media();
 }
 

@@ -35,6 +35,7 @@ private:
     // These may have the result before the exchange is looked at.
     std::optional<result> look_at_offer();
     std::optional<result> look_at_answer();
+    bool is_protected() const; // as both sides have agreed
     void answer_closed_fax();
     void answer_inactive();
     result answer_as_before();
@@ -156,14 +157,19 @@ void sdp_intake::answer_closed_fax() {
     app_.record.add_coder(record_.coders.front());
 }
 
+bool sdp_intake::is_protected() const {
+    const channels &ours = app_.record, &theirs = net_.record;
+    return (ours.key.suite && theirs.key.suite) ||
+           (channels_has_fingerprint(ours) && channels_has_fingerprint(theirs));
+}
+
 // No media will flow, so the call layer needn't be asked.
 void sdp_intake::answer_inactive() {
-    const bool srtp = record_.key.suite || channels_has_fingerprint(record_);
-    const bool protects = app_.record.key.suite || channels_has_fingerprint(app_.record);
+    const bool offers_srtp = record_.key.suite || channels_has_fingerprint(record_);
+    const bool srtp = offers_srtp && (is_protected() || !session_->mixed_profiles);
     take_words();
     media_.set_offerer(sip_side::network);
-    app_.keep_srtp_variant(srtp && (protects || !session_->mixed_profiles));
-    app_.srtp_streams = net_.srtp_streams = session_->srtp_streams;
+    app_.keep_srtp_variant(srtp);
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
         said_.agreed = {}; // a key is due when the sound comes back
@@ -175,13 +181,14 @@ void sdp_intake::answer_inactive() {
 // this peer has declined.
 sdp_intake::result sdp_intake::answer_as_before() {
     if (channels_has_audio(record_)) {
+        if (app_.offers())
+            channels_prefer_coder(app_.record, record_.coders.front());
+        app_.keep_srtp_variant(is_protected());
         if (!record_.key.suite)
             app_.record.key = {};
         if (!channels_has_fingerprint(record_))
             app_.record.audio.fingerprint = app_.record.video.fingerprint = {};
         take_words();
-        if (app_.offers())
-            channels_prefer_coder(app_.record, record_.coders.front());
         media_.set_offerer(sip_side::network);
     }
     return result::no_change;
@@ -209,6 +216,7 @@ void sdp_intake::follow_direction() {
 }
 
 void sdp_intake::take_words() {
+    net_.srtp_streams = session_->srtp_streams;
     net_.words = session_->words;
     said_.handshakes.keep(net_.words);
 }
@@ -370,15 +378,21 @@ direction sip_call_sdp::direction_now() const {
     return call_.hold.mode();
 }
 
-// Those of the peer count when it has them in the same places.
+// The peer's count only where sound stands twice: he may have a single one in another place.
 uint32_t sip_call_sdp::srtp_streams() const {
-    const bool same_places =
-        std::ranges::any_of(said_.app.record.coders, [&](const coder_entry& entry) {
-            return entry_has_port(entry) && said_.net.is_srtp_stream(entry.number);
-        });
-    return said_.app.srtp_streams ? said_.app.srtp_streams
-           : same_places          ? said_.net.srtp_streams
-                                  : 0;
+    const std::vector<coder_entry>& coders = said_.app.record.coders;
+    const auto is_sound = [](const coder_entry& entry) {
+        return coder_among(audio_coders, entry.coder);
+    };
+    const auto first = std::ranges::find_if(coders, is_sound);
+    const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
+        return is_sound(entry) && entry.number != first->number;
+    });
+    // Its key tells whether that is protected, unless only the ends know one.
+    if (!twice &&
+        (said_.app.record.key.suite || !said_.app.answers() || !said_.streams.have_only_srtp()))
+        return 0;
+    return said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams;
 }
 
 sdp::options sip_call_sdp::options() const {

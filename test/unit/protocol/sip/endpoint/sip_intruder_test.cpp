@@ -1,5 +1,6 @@
 // Who acts in the name of a registered phone, or writes into its calls.
 #include "common/protocol/sip/provider/sip_host.h"
+#include "common/protocol/sip/provider/sip_provider.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -225,6 +226,45 @@ TEST(sip_intruder, calls_obey_the_hosts_that_their_dialog_names) {
         rig.peer.own = "<sip:100@10.0.0.9>"; // old ones have no tags
         rig.net.datagram({elsewhere, 5999}, rig.peer.request("BYE"), {.port = 5060});
         EXPECT_EQ(rig.sent(), c.known ? "200" : "403");
+    }
+}
+
+// He begins things without end, and answers nothing.
+TEST(sip_intruder, a_stranger_leaves_room_for_the_calls_of_the_server) {
+    const std::pair<const char*, sip_extra> cases[] = {
+        {"INVITE", {"", sdp_of_peer()}},
+        {"SUBSCRIBE", {"Event: reg\r\n"}},
+        {"MESSAGE", typed("text/plain", "Hello")},
+        {"PUBLISH", typed("application/pidf+xml", "<presence/>")},
+    };
+    for (const auto& [method, extra] : cases) {
+        SCOPED_TRACE(method);
+        sip_rig rig;
+        static_cast<sip_provider&>(rig.provider()).overload_limit =
+            sip_stack::default_overload_limit;
+        const std::string contact =
+            rig.add_registered({.port = 5060,
+                                .voip_type = as_endpoint,
+                                .options = option_bits(sip_option::direct_sig)});
+        rig.peer.target = contact.substr(1, contact.find('>') - 1);
+        const sip_peer server = rig.peer;
+        rig.peer.addr.addr = elsewhere;
+        rig.peer.own = rig.peer.contact = "<sip:x@10.0.0.66>";
+        const std::string filling = "X: " + std::string(900, 'x') + "\r\n";
+        std::string answer;
+        for (int i = 0; i < 500; ++i) {
+            rig.forget();
+            rig.peer.call_id = std::to_string(i);
+            rig.request(method, {extra.headers + filling, extra.body});
+            answer = rig.sent();
+            if (!rig.listener.heard().empty())
+                rig.accept().tell(sig_event_alert{});
+        }
+        EXPECT_EQ(answer, "503");
+        rig.peer = server;
+        rig.listener.heard();
+        rig.request("INVITE", {"", sdp_of_peer()});
+        EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
     }
 }
 
