@@ -40,6 +40,7 @@ void http_request::serial_event(serial* sender, event& e) {
     dispatch<&r::on_recv_result, &r::on_send_result, &r::on_login_result, &r::on_cmd_read_result,
              &r::on_cmd_write_result, &r::on_message, &r::on_accept_complete, &r::on_shutdown,
              &r::on_cmd_close_result>(*this, e, sender);
+    hold(head_reader_.buffered() + static_cast<size_t>(input_.length()) + socket_.unsent());
 
     // The syslog page never ends, so only a receive can tell that its reader has gone.
     const bool listens = want_data_ || state_ == http_method::none;
@@ -76,6 +77,7 @@ void http_request::on_accept_complete(socket_event_accept_complete&, serial*) {
 
 void http_request::on_recv_result(socket_event_recv_result& e, serial*) {
     idle_timer_.start(http_idle_ticks);
+    note_life();
     settings_.http_trace("recv %i + %i", input_.length(), e.data.length());
     const bool closed = e.result == socket_event_recv_result::closed;
     const bool is_wanted = socket_.is_open();
@@ -97,6 +99,7 @@ void http_request::on_send_result(socket_event_send_result&, serial*) {
     if (!socket_.exists())
         return;
     idle_timer_.start(http_idle_ticks);
+    note_life();
     socket_.piece_sent();
     if (socket_.is_sending() || !socket_.is_open())
         return;
@@ -299,7 +302,8 @@ void http_request::on_login_result(module_event_login_result& e, serial* sender)
         settings_.http_trace("servlet:login_ok");
         request_.level = e.level;
         request_.admitted = true;
-        has_logged_in_ |= !login_.user().empty();
+        if (!login_.user().empty() || state_ == http_method::websocket)
+            module_.trust(*this); // a websocket has a login of its own
         call_servlet([](servlet& s) { s.login_ok(); });
     }
     if (http_method_has_body(state_))

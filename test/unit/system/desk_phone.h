@@ -28,6 +28,7 @@ public:
         bool rings = false;
         bool connected = false;
         bool holds = false;     // the other party,
+        bool is_told = false;   // by a notice
         bool retrieves = false; // or no longer, as soon as there are new media
         bool is_held = false;   // by the other party
         bool over = false;
@@ -101,9 +102,12 @@ public:
 
     // ---- In a call
 
-    void hold(conversation& held) {
+    // Some phones only tell that they hold, and may play music.
+    enum class hold_kind : bool { asked, told };
+    void hold(conversation& held, hold_kind how = hold_kind::asked) {
         held.holds = true;
-        ask(held, fty_event_remote_hold{});
+        held.is_told = how == hold_kind::told;
+        ask(held, held.is_told ? event(fty_event_hold_notify{}) : event(fty_event_remote_hold{}));
         held.end.send_to_channel(channel_event_pause{});
         send(held.ear, channel_event_pause{});
         serial_queue_run();
@@ -219,7 +223,8 @@ private:
         const bool ready = e.is<channel_event_unpause_done>();
         of.end.send_to_channel(std::move(e));
         if (ready && std::exchange(of.retrieves, false))
-            ask(of, fty_event_remote_retrieve{});
+            ask(of, of.is_told ? event(fty_event_retrieve_notify{})
+                               : event(fty_event_remote_retrieve{}));
     }
     void pass_to_ear(conversation& of, event e) {
         if (const auto* init = e.as<channel_event_init>(); init && init->config.coder)
@@ -234,7 +239,8 @@ private:
                     of.identity = result->id;
                 if (facility.is<fty_event_remote_hold, fty_event_hold_notify>())
                     of.is_held = true;
-                if (facility.is<fty_event_remote_retrieve, fty_event_retrieve_notify>())
+                if (facility.is<fty_event_remote_retrieve, fty_event_retrieve_notify,
+                                fty_event_ct_complete>()) // the new party has held nobody
                     of.is_held = false;
             }
         } else if (const auto* asked = e.as<sig_event_channels>()) {
