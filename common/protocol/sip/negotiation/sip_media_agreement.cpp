@@ -121,7 +121,8 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
 
 // A plain answer would be sent in the clear, or not be heard.
 bool sip_media_agreement::leaves_caller_without_srtp() const {
-    if (call_.was_connected() || !call_.media.peer_insists_on_srtp())
+    const bool is_answered = call_.was_connected() && !sip_is_unanswered(call_.invites.opening());
+    if (is_answered || !call_.media.peer_insists_on_srtp())
         return false;
     const channels &offer = said_.net.record, &answer = said_.app.record;
     if (call_.app_media.is_local())
