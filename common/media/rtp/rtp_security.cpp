@@ -128,7 +128,7 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
         return user_.keys_agreed();
     }
     const tls_role role = controlling ? tls_role::server : tls_role::client;
-    if (same_peer && path_ == over && handshaking_ == role)
+    if (same_peer && path_ == over && handshaking_)
         return; // told once more: the peer goes on, too
     // A resumed handshake checks no certificate: the former peer could take the new one's place.
     if (!same_peer)
@@ -136,6 +136,7 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
     handshaking_ = role;
+    new_keys_ = {};
     rtp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint);
     rtcp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint, dtls::start::paused);
 }
@@ -149,15 +150,6 @@ void rtp_security::connection_closed(context_t, dtls_error) {
     handshaking_.reset();
     std::erase_if(associations_,
                   [&](const association& a) { return a.is(peer_fingerprint_, path_); });
-}
-
-bool rtp_security::shakes_hands_with(byte_view peer_fingerprint) const {
-    return handshaking_ && std::ranges::equal(peer_fingerprint_, peer_fingerprint);
-}
-
-void rtp_security::abort_handshake() {
-    if (!find(peer_fingerprint_, path_))
-        abort_connect();
 }
 
 void rtp_security::abort_connect() {
@@ -196,10 +188,11 @@ void rtp_security::use_srtp_result(context_t id, const srtp_key* own, const srtp
         release_budget();
         return user_.config_failed(media_failure::no_keys);
     }
-    keys_[id == rtcp_engine] = {*own, *peer};
-    if (!std::ranges::all_of(keys_, [](const key_pair& k) { return k.own.suite && k.peer.suite; }))
+    new_keys_[id == rtcp_engine] = {*own, *peer};
+    if (!std::ranges::all_of(new_keys_, [](const key_pair& k) { return k.own.suite; }))
         return;
     handshaking_.reset();
+    keys_ = new_keys_;
     watch("_DTLS_SRTP");
     make_sessions();
     if (associations_.size() == most_peers)

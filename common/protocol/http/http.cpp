@@ -39,7 +39,8 @@ http::http(arguments args)
       port_(this, "port", listeners_[0].provider ? listeners_[0].provider->http_port() : 80),
       https_port_(this, "https-port",
                   listeners_[0].provider ? listeners_[0].provider->https_port() : 443),
-      webdav_(webdav_share::of_device()) {
+      webdav_(webdav_share::of_device()),
+      strangers_([this](stranger& one) { drop(connected_, static_cast<http_request&>(one)); }) {
     debug::printf("%s: max. %u sessions", instance_name(), http_session_limit);
     if (!httpfile::dropped().empty())
         debug::printf("%s: DROPPED FILE \"%s\"", instance_name(), httpfile::dropped());
@@ -193,21 +194,15 @@ bool http::configure(arguments args) {
 bool http::admits(const ip_addr& peer) {
     const bool passes = filter_.admits(peer);
     settings_.http_trace("%s %a", passes ? "match" : "MISmatch", peer);
-    if (!passes || connected_.count() + pending_.count() < http_session_limit || make_room())
+    if (!passes || connected_.count() + pending_.count() < http_session_limit ||
+        strangers_.end_oldest())
         return passes;
     debug::printf("http: session limit (%u) exceeded", http_session_limit);
     return false;
 }
 
-// Or strangers who only hold their connections would keep everybody out.
-bool http::make_room() {
-    auto stranger = std::ranges::find_if(connected_, &http_request::is_idle_stranger);
-    if (stranger == connected_.end()) // a download may only be slow
-        stranger = std::ranges::find_if(connected_, &http_request::awaits_stranger);
-    if (stranger == connected_.end())
-        return false;
-    dropped_.put_tail(connected_.remove(*stranger)).abort();
-    return true;
+void http::drop(request_list& from, http_request& request) {
+    dropped_.put_tail(from.remove(request)).abort();
 }
 
 void http::on_listen_result(socket_event_listen_result& e, serial* sender) {
@@ -225,7 +220,7 @@ void http::on_listen_result(socket_event_listen_result& e, serial* sender) {
                              at->https});
     if (pending_.count() > http_backlog_limit) {
         debug::printf("http: backlog limit (%u) exceeded", http_backlog_limit);
-        dropped_.put_tail(pending_.get_head()).abort();
+        drop(pending_, *pending_.first());
     }
     pending_.put_tail(std::move(request));
 }
@@ -235,6 +230,7 @@ bool http::connected(http_request& request) {
     if (!accepted)
         return false;
     connected_.put_tail(std::move(accepted));
+    strangers_.add(request);
     settings_.http_trace("http: session connected (%u connected, %u pending)", connected_.count(),
                          pending_.count());
     return true;

@@ -37,12 +37,14 @@ public:
     void draw_random();                        // for new nonces, so that the old digests end
     webdav_share& webdav() const { return *webdav_; }
     bool connected(http_request& request); // false when it wasn't pending
+    void trust(http_request& request) { strangers_.remove(request); }
     // One of them at a time shows the log.
     bool begin_syslog(http_request& request); // false: another one does
     void end_syslog(const http_request& request);
     bool shows_syslog(const http_request& request) const { return syslog_ == &request; }
 
 private:
+    using request_list = owning_list<http_request, http_listed>;
     struct listener {
         const char* socket_name;
         const char* request_name;
@@ -57,7 +59,7 @@ private:
     void on_close(serial_event_close& e, serial*);
     void on_cmd(module_event_cmd& e, serial* sender);
     bool admits(const ip_addr& peer);
-    bool make_room();
+    void drop(request_list& from, http_request& request);
 
     void read_options(arguments args);
     void choose_home();
@@ -99,9 +101,10 @@ private:
     std::unique_ptr<tftp> tftp_;
 
     serial_ptr<http_request> syslog_;
-    owning_list<http_request> pending_; // not yet accepted, the oldest first
-    owning_list<http_request> connected_;
-    owning_list<http_request> dropped_; // from the pending ones; their sockets are closing
+    strangers strangers_;  // of the connected ones, those on which nobody has logged in
+    request_list pending_; // not yet accepted, the oldest first
+    request_list connected_;
+    request_list dropped_; // to make room; their sockets are closing
 };
 
 } // namespace tarv_os

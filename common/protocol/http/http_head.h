@@ -130,6 +130,7 @@ public:
 
     result take(packet& input); // leaves what follows the header
     std::string text();         // of the one that was found; the next one may follow
+    size_t buffered() const { return text_.size(); }
 
 private:
     std::string text_;

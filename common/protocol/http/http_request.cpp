@@ -10,6 +10,7 @@ constexpr uint32_t http_idle_ticks = 9000;
 constexpr uint32_t timestamps_per_second = 8000;
 constexpr int http_max_unstored = 50000;
 constexpr size_t http_max_unsent = 1000000;
+constexpr size_t http_max_unsent_messages = 100000; // a websocket may be anybody's
 
 // ---- The connection
 
@@ -40,6 +41,7 @@ void http_request::serial_event(serial* sender, event& e) {
     dispatch<&r::on_recv_result, &r::on_send_result, &r::on_login_result, &r::on_cmd_read_result,
              &r::on_cmd_write_result, &r::on_message, &r::on_accept_complete, &r::on_shutdown,
              &r::on_cmd_close_result>(*this, e, sender);
+    hold(head_reader_.buffered() + static_cast<size_t>(input_.length()) + socket_.unsent());
 
     // The syslog page never ends, so only a receive can tell that its reader has gone.
     const bool listens = want_data_ || state_ == http_method::none;
@@ -52,8 +54,9 @@ void http_request::serial_event(serial* sender, event& e) {
 
 // A client that sends faster than its upload is stored, or doesn't read its answers, has to wait.
 bool http_request::has_enough() const {
-    return socket_.unsent() > http_max_unsent ||
-           (servlet_ && servlet_->unstored() > http_max_unstored);
+    const size_t most =
+        state_ == http_method::websocket ? http_max_unsent_messages : http_max_unsent;
+    return socket_.unsent() > most || (servlet_ && servlet_->unstored() > http_max_unstored);
 }
 
 void http_request::serial_timeout(context_t context) {
@@ -76,6 +79,7 @@ void http_request::on_accept_complete(socket_event_accept_complete&, serial*) {
 
 void http_request::on_recv_result(socket_event_recv_result& e, serial*) {
     idle_timer_.start(http_idle_ticks);
+    note_life();
     settings_.http_trace("recv %i + %i", input_.length(), e.data.length());
     const bool closed = e.result == socket_event_recv_result::closed;
     const bool is_wanted = socket_.is_open();
@@ -97,6 +101,7 @@ void http_request::on_send_result(socket_event_send_result&, serial*) {
     if (!socket_.exists())
         return;
     idle_timer_.start(http_idle_ticks);
+    note_life();
     socket_.piece_sent();
     if (socket_.is_sending() || !socket_.is_open())
         return;
@@ -299,7 +304,8 @@ void http_request::on_login_result(module_event_login_result& e, serial* sender)
         settings_.http_trace("servlet:login_ok");
         request_.level = e.level;
         request_.admitted = true;
-        has_logged_in_ |= !login_.user().empty();
+        if (!login_.user().empty() || state_ == http_method::websocket)
+            module_.trust(*this); // a websocket has a login of its own
         call_servlet([](servlet& s) { s.login_ok(); });
     }
     if (http_method_has_body(state_))

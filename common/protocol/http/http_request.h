@@ -13,13 +13,19 @@
 #include "common/protocol/http/http_body.h"
 #include "common/protocol/http/http_login.h"
 #include "common/protocol/http/servlet.h"
+#include "common/protocol/inet/strangers.h"
 
 namespace tarv_os {
 
 class http;
 
+struct http_listed : list_element {};
+
 // Its module owns it, and deletes it at its SERIAL_CLOSE.
-class http_request final : public servlet_context, public serial, public list_element {
+class http_request final : public servlet_context,
+                           public serial,
+                           public http_listed,
+                           public stranger {
 public:
     MEM_CLASS(http_request, "http_request")
 
@@ -34,13 +40,6 @@ public:
     ~http_request() override;
 
     bool https() const { return https_; }
-    // Nobody has ever logged in on it, and it serves nothing now.
-    bool is_idle_stranger() const { return !has_logged_in_ && !request_.admitted; }
-    // Nor on this one, which waits for its client to send or to read.
-    bool awaits_stranger() const {
-        const bool unread = socket_.is_sending() && state_ != http_method::websocket;
-        return !has_logged_in_ && (!request_.body.ended() || unread);
-    }
     void abort() { socket_.abort(); }
     void show_log(packet line); // on its syslog page
     void write_status(xml_io& document, xml_io::index parent) const;
@@ -109,7 +108,6 @@ private:
     bool close_after_ = false; // no further request is read
     bool closing_ = false;     // nor anything else
 
-    bool has_logged_in_ = false;
     uint32_t requests_ = 0;
     uint32_t created_ = 0;  // time stamps
     uint32_t answered_ = 0; // 0: not yet

@@ -238,27 +238,27 @@ TEST(rtp_channel, with_ice_a_stranger_cannot_end_a_handshake) {
     }
 }
 
-// The peer wouldn't begin anew.
+// At any moment. The peer wouldn't begin anew.
 TEST(rtp_channel, who_is_told_of_the_peer_once_more_goes_on_with_the_handshake) {
-    constexpr char handshake = 22, hello_verify_request = 3;
-    two_channels rig({.flags = channels::no_ice});
-    media_party &anna = *rig.anna, &bob = *rig.bob;
-    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
-    to_bob.peer_ice = bob.own.audio;
-    to_anna.peer_ice = anna.own.audio;
-    to_bob.ice_controlling = true;
-    rig.net.fate = [&, told = false](memory_datagram& d) mutable {
-        const std::string record = d.data.str();
-        if (record[0] == handshake && record[13] == hello_verify_request &&
-            !std::exchange(told, true))
-            anna.bearer().media_config(to_bob);
-        return rig.carry(d);
-    };
-    anna.bearer().media_config(to_bob);
-    bob.bearer().media_config(to_anna);
-    run_for(5 * ticks_per_second);
-    bob.say("Hello");
-    EXPECT_EQ(anna.take_sound(), "Hello");
+    for (int moment = 0; moment < 24; ++moment) {
+        SCOPED_TRACE(moment);
+        two_channels rig({.flags = channels::no_ice});
+        media_party &anna = *rig.anna, &bob = *rig.bob;
+        media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+        to_bob.peer_ice = bob.own.audio;
+        to_anna.peer_ice = anna.own.audio;
+        to_bob.ice_controlling = true;
+        rig.net.fate = [&, datagrams = 0](memory_datagram& d) mutable {
+            if (datagrams++ == moment)
+                anna.bearer().media_config(to_bob);
+            return rig.carry(d);
+        };
+        anna.bearer().media_config(to_bob);
+        bob.bearer().media_config(to_anna);
+        run_for(5 * ticks_per_second);
+        bob.say("Hello");
+        EXPECT_EQ(anna.take_sound(), "Hello");
+    }
 }
 
 // A peer that has its association goes on with it, and with the count of its packets.

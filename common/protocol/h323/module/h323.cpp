@@ -17,7 +17,8 @@ static module_of<h323> module_h323("h323");
 // ---- Life
 
 h323::h323(arguments start_line)
-    : module_entity(start_line[0]), voip_provider("H323", 0, false, this) {
+    : module_entity(start_line[0]), voip_provider("H323", 0, false, this),
+      idle_callers([](stranger& one) { static_cast<h323_socket&>(one).abort(); }) {
     const auto word = [&](size_t i) { return i < start_line.size() ? start_line[i] : nullptr; };
     size_t place = 2;
     for (const h323_transport which :
@@ -155,11 +156,6 @@ context_t h323::add_connection(h323_socket& connection) {
 h323_socket* h323::find_connection(context_t number) const {
     const auto place = connections_.find(number);
     return place == connections_.end() ? nullptr : place->second;
-}
-
-void h323::end_surplus() {
-    while (stranger* oldest = idle_callers.surplus()) // each may hold much less than the newest
-        static_cast<h323_socket*>(oldest)->abort();
 }
 
 octets h323::protect_password(const char* password) {

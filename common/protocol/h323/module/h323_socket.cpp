@@ -63,7 +63,6 @@ void h323_socket::note_idle() {
         return;
     owner_->provider().idle_callers.add(*this);
     hold(body_length_);
-    owner_->provider().end_surplus();
 }
 
 void h323_socket::keep() {
@@ -136,7 +135,6 @@ void h323_socket::send_tpkt(packet message) {
 void h323_socket::ask_for(int body_length) {
     body_length_ = body_length;
     hold(body_length); // of which all but the last byte may have come
-    owner_->provider().end_surplus();
     if (!shutdown_sent_)
         owner_->send(connection_.get(),
                      socket_event_recv{.count = body_length ? body_length : tpkt_header_size});

@@ -67,7 +67,6 @@ public:
     void remove_connection(context_t number) { connections_.erase(number); }
     h323_socket* find_connection(context_t number) const;
     strangers idle_callers; // their connections, while they have no calls
-    void end_surplus();     // of these
 
     proof_memory gatekeeper_proofs; // that the registrations at others have seen
 

@@ -10,7 +10,8 @@ namespace tarv_os {
 ldap_server::ldap_server(const serial& module, ldap_store& store, ldap_transports& transports)
     : serial(module, "LDAP-SERVER", module.level()), store_(store),
       transports_(transports), listeners_{{{transports.tcp, ldap_port},
-                                           {transports.tls, ldap_tls_port}}} {}
+                                           {transports.tls, ldap_tls_port}}},
+      strangers_([](stranger& one) { static_cast<ldap_session&>(one).end(); }) {}
 
 ldap_server::~ldap_server() {
     for (listener& each : listeners_)
@@ -86,11 +87,8 @@ void ldap_server::accept(const listener& at) {
     send(*at.listening, socket_event_accept{.socket = taker});
     if (!taker)
         return;
-    strangers_.add(*session);
     const serial* key = session.get();
-    sessions_[key] = std::move(session);
-    if (stranger* silent = strangers_.surplus())
-        static_cast<ldap_session&>(*silent).end();
+    strangers_.add(*(sessions_[key] = std::move(session)));
 }
 
 void ldap_server::serial_event(serial* sender, event& e) {

@@ -21,10 +21,9 @@ public:
     MEM_CLASS_DESCRIBED(sip_inbound_subscription, "sip_subscription", describe_inbound)
 
     // Each may last a week, and a single sender can make as many passing peers as it likes. So
-    // there is a limit for all of these together, and a lower one for strangers: each may cost two
-    // calls here, and more at the next system.
-    static constexpr size_t max_of_passing_peers = 10000, max_of_strangers = 100;
-    static bool has_room(const sip_client& subscriber, size_t most = max_of_passing_peers);
+    // there is a limit for all of these together.
+    static constexpr size_t max_of_passing_peers = 10000;
+    static bool has_room(const sip_client& subscriber, size_t most);
 
     struct config {
         sip_event_package package = sip_event_package::unknown;

@@ -23,7 +23,8 @@ static std::string as_one_line(std::string_view text) {
 }
 
 SIPMessage::SIPMessage(size_t length, sip_message_options options)
-    : options_(options), buffer_(length > 0 && length < max_size ? length + 1 : max_size) {
+    : options_(options), buffer_(length > 0 && length < max_size ? length + 1 : max_size),
+      room_(buffer_.size()) {
     values_.reserve(usual_value_count);
     ++all_messages.messages;
     all_messages.alloc_size += static_cast<unsigned>(size());
@@ -38,12 +39,16 @@ SIPMessage::~SIPMessage() {
 }
 
 void SIPMessage::fit() {
-    // For a longer CSeq, and the To of who answers when it is sent again.
-    const size_t spare = 100 + header(sip_header::to).size();
-    const size_t surplus = size() - std::min(size(), used_ + spare);
-    buffer_.resize(size() - surplus);
-    buffer_.shrink_to_fit();
-    all_messages.alloc_size -= static_cast<unsigned>(surplus);
+    if (used_ < size())
+        resize_buffer(used_);
+}
+
+void SIPMessage::resize_buffer(size_t size) {
+    std::vector<char> resized(size);
+    std::ranges::copy_n(buffer_.begin(), static_cast<std::ptrdiff_t>(used_), resized.begin());
+    all_messages.alloc_size += static_cast<unsigned>(size) - static_cast<unsigned>(buffer_.size());
+    all_messages.alloc_size_max = std::max(all_messages.alloc_size_max, all_messages.alloc_size);
+    buffer_ = std::move(resized);
 }
 
 const sip_message_allocations& SIPMessage::allocations() {
@@ -97,10 +102,9 @@ sip_header_values SIPMessage::headers(sip_header row) const {
 // ---- The buffer
 
 bool SIPMessage::has_room(sip_header row, size_t length) const {
-    if (length < size() - used_)
+    if (length < room_ - used_)
         return true;
-    debug::printf("ERROR: SIP message buffer (%u) exceeded! (%u,%u,%x)", size(), row, length + 1,
-                  0);
+    debug::printf("ERROR: SIP message buffer (%u) exceeded! (%u,%u,%x)", room_, row, length + 1, 0);
     return false;
 }
 
@@ -142,6 +146,11 @@ bool SIPMessage::add_header(sip_header row, str::view value) {
     value = up_to_zero(value);
     if (!has_room(row, value.size()))
         return false;
+    if (const size_t needed = used_ + value.size() + 1; needed > size()) {
+        const std::string kept(value); // it may stand in this message
+        resize_buffer(needed);
+        return add_header(row, kept);
+    }
     store(used_, value);
     link(row, used_, value.size());
     used_ += value.size() + 1;

@@ -75,7 +75,7 @@ public:
     static const sip_message_allocations& allocations();
     size_t size() const { return buffer_.size(); }
     size_t used() const { return used_; }
-    void fit(); // gives back room that it hardly needs any more; its values move
+    void fit(); // gives back what it doesn't use; its values move, now and when it grows again
 
     // ---- Reading
 
@@ -159,6 +159,7 @@ private:
     };
 
     void trace_allocations() const;
+    void resize_buffer(size_t size);
     bool has_stored(sip_header row) const;
     bool has_room(sip_header row, size_t length) const;
     void store(size_t offset, std::string_view value);
@@ -173,6 +174,7 @@ private:
     sip_message_options options_;
     message_kind kind_ = message_kind::unknown;
     std::vector<char> buffer_;
+    size_t room_; // the size that the buffer was made for
     size_t used_ = 0, fingerprint_ = 0;
     std::array<row_values, sip_header_count> rows_{};
     std::vector<stored_value> values_;

@@ -114,6 +114,18 @@ sip_transaction_user* sip_port::find_owner(const sip_new_request& request) {
                             .behind_nat = request.behind_nat});
 }
 
+bool sip_port::is_of_stranger(const sip_new_request& request) {
+    if (!makes_endpoint(request) || request.method == sip_method::register_)
+        return false;
+    const std::array senders{find_client_by_contact(request.message),
+                             find_client_by_address(request), find_client_by_alias(request)};
+    if (std::ranges::any_of(senders, [](const sip_client* c) { return c && c->registered(); }))
+        return false;
+    const sip_signaling* asked =
+        find_sig_app(request.source, request.message.request_uri(), request.method);
+    return asked && asked->config.registers() && !sip_is_server(*asked, request.source.addr);
+}
+
 sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {
     const sip_dialog_key dialog{.call_id = request.call_id(),
                                 .remote_tag = sip_get_tag(request.header(sip_header::from)),
@@ -126,6 +138,12 @@ sip_client* sip_port::find_client_by_dialog(const SIPMessage& request) const {
             if (subscription.local_tag() == dialog.local_tag)
                 found = earlier_client(found, &subscription.client);
     return found;
+}
+
+bool sip_port::goes_on(const SIPMessage& request) const {
+    if (SIP_CSeq(request).method == sip_method::register_)
+        return find_client_by_contact(request);
+    return !sip_get_tag(request.header(sip_header::to)).empty() && find_client_by_dialog(request);
 }
 
 static bool registration_has_uri(const sip_reg& reg, std::string_view uri) {

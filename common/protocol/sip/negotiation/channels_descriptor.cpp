@@ -150,18 +150,6 @@ bool channels_descriptor::is_srtp_stream(uint16_t number) const {
     return srtp_streams & stream_bit(number);
 }
 
-bool channels_descriptor::has_only_srtp() const {
-    const auto is_sound = [](const coder_entry& entry) {
-        return coder_among(audio_coders, entry.coder) && entry_has_port(entry);
-    };
-    const auto is_plain = [&](const coder_entry& entry) {
-        return is_sound(entry) && !is_srtp_stream(entry.number) &&
-               !(words.dtls_streams & stream_bit(entry.number));
-    };
-    return std::ranges::any_of(record.coders, is_sound) &&
-           std::ranges::none_of(record.coders, is_plain);
-}
-
 void channels_descriptor::keep_srtp_variant(bool srtp) {
     role = role_id::answer;
     const auto stays = [&](const coder_entry& entry) {
@@ -179,9 +167,11 @@ void channels_descriptor::keep_srtp_variant(bool srtp) {
 
 void channels_descriptor::drop_srtp() {
     // Without their key the alternatives would offer the same audio twice.
-    if (srtp_alternatives && side_ == sip_side::app)
-        std::erase_if(record.coders,
-                      [&](const coder_entry& entry) { return is_srtp_stream(entry.number); });
+    const auto is_alternative = [&](const coder_entry& entry) {
+        return is_srtp_stream(entry.number);
+    };
+    if (side_ == sip_side::app && !std::ranges::all_of(record.coders, is_alternative))
+        std::erase_if(record.coders, is_alternative);
     record.key = {};
     record.audio.fingerprint = record.video.fingerprint = {};
     srtp_streams = 0;

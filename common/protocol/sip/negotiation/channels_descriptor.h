@@ -19,7 +19,6 @@ public:
     bool answers() const { return role == role_id::answer; }
     bool empty() const { return record.coders.empty(); }
     bool is_srtp_stream(uint16_t number) const;
-    bool has_only_srtp() const; // all its sound, and there is some
 
     // Each numbers the streams and leaves the role as it is.
     void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);

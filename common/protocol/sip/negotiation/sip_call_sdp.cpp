@@ -35,6 +35,7 @@ private:
     // These may have the result before the exchange is looked at.
     std::optional<result> look_at_offer();
     std::optional<result> look_at_answer();
+    bool is_protected() const; // as both sides have agreed
     void answer_closed_fax();
     void answer_inactive();
     result answer_as_before();
@@ -60,8 +61,7 @@ private:
     channels record_;
     std::optional<sdp::session> session_; // none without a description
     direction direction_ = direction::sendrecv;
-    bool unchanged_ = false;
-    bool only_direction_ = false;
+    enum class news : uint8_t { none, direction, media } news_ = news::media;
 };
 
 bool sdp_intake::decode(const char* description) {
@@ -84,8 +84,9 @@ bool sdp_intake::decode(const char* description) {
     if (direction_ == direction::sendonly && call_.provider.settings.take_sendonly_as_inactive &&
         !same_make)
         direction_ = direction::inactive;
-    unchanged_ = !net_.empty() && id == net_.id && version <= net_.version &&
-                 !is_request_for_renegotiation();
+    if (!net_.empty() && id == net_.id && version <= net_.version &&
+        !is_request_for_renegotiation())
+        news_ = news::none;
     if (channels_first_coder(record_) == coder::text_msg)
         said_.message_session = true;
     return true;
@@ -134,7 +135,7 @@ std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
         if (call_.provider.settings.take_zero_addr_for_hold)
             direction_ = direction::inactive;
     }
-    if (modifies() && unchanged_)
+    if (modifies() && news_ == news::none)
         return answer_as_before();
     if (modifies() && (direction_ == direction::inactive || call_.app_media.pauses())) {
         answer_inactive();
@@ -156,14 +157,19 @@ void sdp_intake::answer_closed_fax() {
     app_.record.add_coder(record_.coders.front());
 }
 
+bool sdp_intake::is_protected() const {
+    const channels &ours = app_.record, &theirs = net_.record;
+    return (ours.key.suite && theirs.key.suite) ||
+           (channels_has_fingerprint(ours) && channels_has_fingerprint(theirs));
+}
+
 // No media will flow, so the call layer needn't be asked.
 void sdp_intake::answer_inactive() {
-    const bool srtp = record_.key.suite || channels_has_fingerprint(record_);
-    const bool protects = app_.record.key.suite || channels_has_fingerprint(app_.record);
+    const bool offers_srtp = record_.key.suite || channels_has_fingerprint(record_);
+    const bool srtp = offers_srtp && (is_protected() || !session_->mixed_profiles);
     take_words();
     media_.set_offerer(sip_side::network);
-    app_.keep_srtp_variant(srtp && (protects || !session_->mixed_profiles));
-    app_.srtp_streams = net_.srtp_streams = session_->srtp_streams;
+    app_.keep_srtp_variant(srtp);
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
         said_.agreed = {}; // a key is due when the sound comes back
@@ -175,13 +181,14 @@ void sdp_intake::answer_inactive() {
 // this peer has declined.
 sdp_intake::result sdp_intake::answer_as_before() {
     if (channels_has_audio(record_)) {
+        if (app_.offers())
+            channels_prefer_coder(app_.record, record_.coders.front());
+        app_.keep_srtp_variant(is_protected());
         if (!record_.key.suite)
             app_.record.key = {};
         if (!channels_has_fingerprint(record_))
             app_.record.audio.fingerprint = app_.record.video.fingerprint = {};
         take_words();
-        if (app_.offers())
-            channels_prefer_coder(app_.record, record_.coders.front());
         media_.set_offerer(sip_side::network);
     }
     return result::no_change;
@@ -201,14 +208,17 @@ void sdp_intake::follow_direction() {
     }
     call_.hold.peer_offers(direction_);
     app_.next_version();
-    only_direction_ = session_ && !net_.empty() && channels_equal(record_, said_.agreed);
-    if (only_direction_ && net_.version != static_cast<uint64_t>(session_->version)) {
+    if (!session_ || net_.empty() || !channels_equal(record_, said_.agreed))
+        return;
+    news_ = std::min(news_, news::direction);
+    if (net_.version != static_cast<uint64_t>(session_->version)) {
         net_.version = session_->version;
         app_.next_version();
     }
 }
 
 void sdp_intake::take_words() {
+    net_.srtp_streams = session_->srtp_streams;
     net_.words = session_->words;
     said_.handshakes.keep(net_.words);
 }
@@ -246,7 +256,7 @@ sdp_intake::result sdp_intake::take_request() {
     }
     if (said_.message_session)
         return result::handled;
-    if (unchanged_ || only_direction_)
+    if (news_ != news::media)
         return answer_as_before();
     if (session_) {
         media_.change_state(offer_received);
@@ -275,7 +285,7 @@ void sdp_intake::take_response() {
     } else if (!media_.is_idle()) {
         call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
                    call_.call_number);
-    } else if (!unchanged_) {
+    } else if (news_ != news::none) {
         take_late_answer();
     }
     store_session();
@@ -370,15 +380,21 @@ direction sip_call_sdp::direction_now() const {
     return call_.hold.mode();
 }
 
-// Those of the peer count when it has them in the same places.
+// The peer's count only where sound stands twice: he may have a single one in another place.
 uint32_t sip_call_sdp::srtp_streams() const {
-    const bool same_places =
-        std::ranges::any_of(said_.app.record.coders, [&](const coder_entry& entry) {
-            return entry_has_port(entry) && said_.net.is_srtp_stream(entry.number);
-        });
-    return said_.app.srtp_streams ? said_.app.srtp_streams
-           : same_places          ? said_.net.srtp_streams
-                                  : 0;
+    const std::vector<coder_entry>& coders = said_.app.record.coders;
+    const auto is_sound = [](const coder_entry& entry) {
+        return coder_among(audio_coders, entry.coder);
+    };
+    const auto first = std::ranges::find_if(coders, is_sound);
+    const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
+        return is_sound(entry) && entry.number != first->number;
+    });
+    // Its key tells whether that is protected, unless only the ends know one.
+    if (!twice &&
+        (said_.app.record.key.suite || !said_.app.answers() || !said_.streams.have_only_srtp()))
+        return 0;
+    return said_.app.srtp_streams ? said_.app.srtp_streams : said_.net.srtp_streams;
 }
 
 sdp::options sip_call_sdp::options() const {

@@ -19,6 +19,19 @@ struct sip_media_line {
     std::string kind, port, profile, formats;
 };
 
+// All the sound that these offer, and they do offer some.
+bool sip_have_only_srtp(const auto& lines) {
+    bool any = false;
+    for (const sip_media_line& line : lines) {
+        if (line.kind != "m=audio" || !line.is_open())
+            continue;
+        if (!line.is_srtp())
+            return false;
+        any = true;
+    }
+    return any;
+}
+
 struct sip_sdp_text {
     explicit sip_sdp_text(std::string_view description);
     std::string join() const;

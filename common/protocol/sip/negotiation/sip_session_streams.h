@@ -4,6 +4,7 @@
 #include "common/media/sdp/sdp.h"
 #include "common/protocol/sip/negotiation/sip_sdp_text.h"
 
+#include <ranges>
 #include <string>
 #include <vector>
 
@@ -25,6 +26,11 @@ public:
     };
     enum class role : bool { offer, answer };
     bool fit(sip_sdp_text& description, source from, role as) const; // true: it has changed
+
+    // The peer has offered no sound in the clear.
+    bool have_only_srtp() const {
+        return sip_have_only_srtp(std::views::transform(streams_, &stream::line));
+    }
 
 private:
     struct stream {

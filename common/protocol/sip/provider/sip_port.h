@@ -29,6 +29,7 @@ public:
     ~sip_port() override;
 
     sip_transaction_user* find_owner(const sip_new_request& request) override;
+    bool is_of_stranger(const sip_new_request& request) override;
     void drop_endpoints() override; // unregisters all
 
     sip_provider& provider;
@@ -52,6 +53,7 @@ public:
     sip_endpoints endpoints{*this}; // go before the indexes, in which their calls stand
 
 private:
+    bool goes_on(const SIPMessage& request) const override;
     void late_invite_response(const SIPMessage& response, const sip_destination& source) override;
     bool in_use() const override { return !interfaces.empty() || !registrars.empty(); }
     void update_users() override;

@@ -51,8 +51,10 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
     const sip_event_package package = SIP_Event(notify).package;
     if (package == keep_alive)
         return true;
-    const bool past_server = sip_is_past_server(*client.sig_app, client.remote().addr);
-    if (package == message_summary && !past_server) {
+    const auto is_past_server = [&] {
+        return sip_is_past_server(*client.sig_app, client.remote().addr);
+    };
+    if (package == message_summary && !is_past_server()) {
         if (const char* body = notify.get_body_part(sip_content_type::simple_message_summary))
             sip_recv_message_summary(*client.sig_app, &client, body, notify);
         return true;
@@ -62,7 +64,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
     if (!call)
         return false;
     if (package == talk || package == conference) {
-        if (past_server)
+        if (is_past_server())
             return false; // a caller would hear the room
         call->give_facility(fty_event_tarvelonics_remote_control{
             .control = package == talk ? remote_control::connect : remote_control::three_party_on});

@@ -37,7 +37,7 @@ public:
                 client_.subscriptions.remove(*known);
         } else if (known) {
             known->refresh(tas_);
-        } else if (!sip_inbound_subscription::has_room(client_) || is_too_much()) {
+        } else if (!has_room()) {
             tas_.xmit_reject(503);
         } else {
             (this->*served->open)();
@@ -51,15 +51,13 @@ private:
         void (subscribe_handler::*open)();
     };
 
-    // Anybody can subscribe where the device has registered, and needn't answer what he is told. So
-    // strangers stop at half of the room for messages: behind its end no call is heard.
-    bool is_too_much() const {
-        if (client_.registered() || sip_is_server(sig_app_, tas_.source_addr()))
-            return false;
-        return SIPMessage::allocations().alloc_size > client_.provider.overload_limit / 2 ||
-               (sig_app_.config.registers() &&
-                !sip_inbound_subscription::has_room(client_,
-                                                    sip_inbound_subscription::max_of_strangers));
+    // Where the device has registered, anybody can subscribe. Each such subscription costs two
+    // calls here and more at the server, so strangers get a tenth of them.
+    bool has_room() const {
+        constexpr size_t all = sip_inbound_subscription::max_of_passing_peers;
+        return sip_inbound_subscription::has_room(client_, all / 10) ||
+               (sip_inbound_subscription::has_room(client_, all) &&
+                (!sig_app_.config.registers() || sip_is_server(sig_app_, tas_.source_addr())));
     }
 
     const package* find_package() const {

@@ -119,13 +119,10 @@ static bool drop_refused_srtp(sip_call& call, unsigned code) {
 
 // A caller who takes no plain sound must hear of the refusal.
 static bool is_from_caller_with_only_srtp(const channels_descriptor& offer) {
-    channels_descriptor said(sip_side::network);
-    const std::optional<sdp::session> session = sdp::decode(offer.sdp, said.record);
-    if (!session)
-        return false;
-    said.srtp_streams = session->srtp_streams;
-    said.words = session->words;
-    return said.has_only_srtp();
+    const sip_sdp_text of_caller(offer.sdp.view());
+    return sip_have_only_srtp(of_caller.sections | std::views::transform([](const auto& section) {
+                                  return sip_media_line(section);
+                              }));
 }
 
 // ---- The INVITE that was to set the call up

@@ -86,7 +86,8 @@ public:
 
     unsigned final_code() const { return final_code_; } // 0 before the final response
     // A repeated response would get the same ACK without it, and nobody sends it again.
-    bool is_dispensable() const;
+    bool has_done_its_part() const;
+    void fit() override;
 
     sip_reinvite_reason reason; // the owner's
     bool has_crossed = false;   // also the owner's: he has refused one of the peer meanwhile

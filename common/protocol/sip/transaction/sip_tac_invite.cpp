@@ -136,8 +136,6 @@ void sip_tac_invite::on_message(std::unique_ptr<SIPMessage>& response) {
         return on_final_response(response);
     if (!waiting())
         return;
-    if (sip_get_tag(request_->header(sip_header::to)).size())
-        request_->fit(); // a phone may ring for minutes, and hundreds at a time
     state_ = state_id::proceeding;
     user().recv_provisional(*this, *response);
 }
@@ -172,9 +170,15 @@ void sip_tac_invite::on_further_final_response(const SIPMessage& response) {
         xmit(*ack_); // it was lost
 }
 
-bool sip_tac_invite::is_dispensable() const {
+bool sip_tac_invite::has_done_its_part() const {
     constexpr unsigned request_pending = 491; // its owner tries again after a while
     return ack_ && !ack_->get_body() && final_code_ != request_pending;
+}
+
+void sip_tac_invite::fit() {
+    sip_client_transaction::fit();
+    if (ack_)
+        ack_->fit();
 }
 
 // ---- Ending

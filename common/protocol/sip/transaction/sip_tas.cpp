@@ -187,6 +187,7 @@ bool sip_tas_invite::send_response(std::unique_ptr<SIPMessage> response) {
     }
     response_ = std::move(response);
     trying_timer_.stop();
+    has_sent_provisional_ |= !final;
     if (final) {
         state_ = state_id::completed;
         repeat_timer_.start();
@@ -221,6 +222,10 @@ void sip_tas_invite::cancel() {
         return;
     trace("sip_tas_invite::cancel() Stop re-transmitting %s response ...", cseq_text());
     confirm();
+}
+
+bool sip_tas_invite::was_answered_enough() const {
+    return state_ == state_id::completed && repeat_timer_.interval() > 4 * sip_t1;
 }
 
 void sip_tas_invite::before_destroy() {

@@ -80,6 +80,10 @@ public:
     bool xmit_reject(unsigned code, const sip_invite_reject& reject = {});
 
     void cancel() override; // no longer waits for the ACK
+    bool has_its_ack() const { return state_ == state_id::confirmed && !request_; }
+    // Whoever has heard a provisional response waits, and no longer repeats his INVITE.
+    bool has_sent_provisional() const { return has_sent_provisional_; }
+    bool was_answered_enough() const; // three times, without an ACK
 
     // The INVITE came with a To tag; by the time the owner sees it, it has one in any case.
     bool in_dialog = false;
@@ -103,6 +107,7 @@ private:
                                                str::view phrase = {}) const;
     bool send_response(std::unique_ptr<SIPMessage> response);
 
+    bool has_sent_provisional_ = false;
     sip_transaction_timer trying_timer_; // 100
     sip_transaction_timer repeat_timer_; // G
     sip_transaction_timer ack_timer_;    // H

@@ -1,6 +1,7 @@
 #include "common/protocol/sip/transaction/sip_transaction.h"
 
 #include "common/lib/enum_words.h"
+#include "common/protocol/sip/transaction/sip_message_room.h"
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_transport.h"
@@ -124,6 +125,8 @@ void sip_transaction::lose_owner() {
     transaction_of_owner::remove();
     user_ = &sip_default_user;
     cancel();
+    if (!ended())
+        sip_message_room::note_message(*this); // it may be over with that
 }
 
 // No timer would ever end it: it waits for a request, a final response or an ACK from an owner that
@@ -140,6 +143,12 @@ void sip_transaction::retire(std::unique_ptr<SIPMessage>& message) {
     message.reset();
 }
 
+void sip_transaction::fit() {
+    for (SIPMessage* message : {request_.get(), response_.get()})
+        if (message)
+            message->fit();
+}
+
 // ---- What happens to it
 
 void sip_transaction::receive(std::unique_ptr<SIPMessage> message, const sip_source& from) {
@@ -148,6 +157,8 @@ void sip_transaction::receive(std::unique_ptr<SIPMessage> message, const sip_sou
     source_ = from;
     source_.multicast |= was_multicast;
     on_message(message);
+    if (!ended())
+        sip_message_room::note_message(*this);
 }
 
 void sip_transaction::deliver_again() {
@@ -203,6 +214,8 @@ void sip_transaction::add_product(SIPMessage& message, sip_header row) const {
 }
 
 bool sip_transaction::xmit(SIPMessage& message) {
+    if (!ended())
+        sip_message_room::note_message(*this);
     if (!transport_ || !remote_port_ || ip_addr_is_any(remote_addr_)) {
         debug::printf(
             "sip_transaction::xmit() transport=0x%X remote_recv_addr=%a remote_recv_port=%u",

@@ -50,6 +50,7 @@ struct transaction_of_transport : list_element {};
 struct transaction_of_owner : list_element {};
 struct transaction_by_cseq : list_element {};
 struct transaction_by_request : list_element {};
+struct transaction_by_room : list_element {};
 
 } // namespace detail
 
@@ -60,7 +61,8 @@ class sip_transaction : public serial,
                         public detail::transaction_of_transport,
                         public detail::transaction_of_owner,
                         public detail::transaction_by_cseq,
-                        public detail::transaction_by_request {
+                        public detail::transaction_by_request,
+                        public detail::transaction_by_room {
 public:
     enum class kind_id : uint8_t { tac, tac_invite, tas, tas_invite };
     // An INVITE that was sent is "Calling" where others are trying; one that was received begins
@@ -115,6 +117,10 @@ public:
     void abandon();
     // Gives its owner a received request once more, which that has put off without an answer.
     void deliver_again();
+
+    // ---- For sip_message_room
+
+    virtual void fit(); // its messages give back what they don't use
 
     // ---- For the transport
 

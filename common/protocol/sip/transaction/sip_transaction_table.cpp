@@ -1,12 +1,8 @@
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
 
 #include "common/protocol/sip/message/sip_headers_dialog.h"
-#include "common/protocol/sip/message/sip_headers_event.h"
-#include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
 #include "common/protocol/sip/transport/sip_transport.h"
-
-#include <algorithm>
 
 namespace tarv_os {
 
@@ -103,6 +99,7 @@ void sip_transaction_table::add(std::unique_ptr<sip_transaction> transaction) {
 std::unique_ptr<sip_transaction> sip_transaction_table::remove(sip_transaction& transaction) {
     take_from_indexes(transaction);
     transaction.transaction_of_owner::remove();
+    transaction.transaction_by_room::remove();
     return (transaction.is_client() ? clients_ : servers_).remove(transaction);
 }
 
@@ -118,51 +115,21 @@ void sip_transaction_table::forget(sip_transaction_user& user,
                 transaction.lose_owner();
 }
 
-// Whether a repeat would only be answered alike, so that nothing is lost with it.
-static bool is_answered_alike(const sip_transaction& request) {
-    constexpr std::array<unsigned, 7> refusals = {400, 401, 403, 404, 405, 407, 481};
-    if (!request.is_final() || !request.response())
-        return false;
+void sip_transaction_table::remember_answer(const sip_transaction& request) {
+    constexpr size_t most = 5000; // those of half a minute, unless more than 150 calls a second end
     const unsigned code = request.response()->response_code();
-    return request.method() == sip_method::options || std::ranges::count(refusals, code) ||
-           (code >= 300 && &request.user() == &sip_default_user);
+    if (!forgotten_answers_.emplace(request.fingerprint_, code).second)
+        return;
+    forgotten_.push_back(request.fingerprint_);
+    if (forgotten_.size() <= most)
+        return;
+    forgotten_answers_.erase(forgotten_.front());
+    forgotten_.pop_front();
 }
 
-// A phone that has lost its network is told of each lamp, and each time for half a minute. One that
-// has only lost a datagram must hear it again, or the lamp stays as it was.
-static bool is_state_of_lamp(const sip_transaction& request) {
-    using enum sip_event_package;
-    constexpr std::array lamps = {dialog, presence, message_summary, reg};
-    return request.method() == sip_method::notify && request.request() &&
-           static_cast<const sip_tac&>(request).was_sent_enough() &&
-           std::ranges::count(lamps, SIP_Event(*request.request()).package);
-}
-
-// What each call leaves for half a minute. A repeated BYE or CANCEL hears that the call has ended.
-static bool is_ended(const sip_transaction& request) {
-    constexpr sip_set<sip_method> endings = {sip_method::bye, sip_method::cancel};
-    return endings.has(request.method()) && request.is_final();
-}
-static bool is_answered_invite(const sip_transaction& request) {
-    return request.kind() == sip_transaction::kind_id::tac_invite &&
-           static_cast<const sip_tac_invite&>(request).is_dispensable();
-}
-
-void sip_transaction_table::make_room(size_t limit) {
-    const auto forget = [&](const transaction_list& all,
-                            bool (*is_dispensable)(const sip_transaction&)) {
-        for (auto next = all.begin();
-             next != all.end() && SIPMessage::allocations().alloc_size > limit;) {
-            sip_transaction& oldest = *next;
-            ++next;
-            if (is_dispensable(oldest))
-                oldest.end_in(*this);
-        }
-    };
-    forget(servers_, is_answered_alike);
-    forget(clients_, is_answered_invite);
-    forget(servers_, is_ended);
-    forget(clients_, is_state_of_lamp);
+unsigned sip_transaction_table::forgotten_answer(const SIPMessage& repeat) const {
+    const auto found = forgotten_answers_.find(repeat.fingerprint());
+    return found == forgotten_answers_.end() ? 0 : found->second;
 }
 
 void sip_transaction_table::clear() {

@@ -4,6 +4,7 @@
 #include "common/lib/list.h"
 #include "common/protocol/sip/transaction/sip_transaction.h"
 
+#include <deque>
 #include <unordered_map>
 
 namespace tarv_os {
@@ -28,9 +29,10 @@ public:
     // owner could bring to an end, such as requests without final response, end silently.
     void forget_user(sip_transaction_user& user);
 
-    // While messages hold more memory, requests that anybody can send are kept no longer for their
-    // repeats, and lamps aren't told again: the oldest go first.
-    void make_room(size_t limit);
+    // The answer that a request has had whose transaction had to make room, so that a repeat gets
+    // it once more: of the latest ones, and only its code. 0 for none.
+    void remember_answer(const sip_transaction& request);
+    unsigned forgotten_answer(const SIPMessage& repeat) const;
 
     void clear(); // all end silently
 
@@ -64,6 +66,9 @@ private:
     transaction_list clients_, servers_;
     by_cseq by_cseq_;       // clients, and servers of an INVITE
     by_request by_request_; // servers
+
+    std::unordered_map<size_t, unsigned> forgotten_answers_; // by the fingerprints of the requests
+    std::deque<size_t> forgotten_;                           // these, oldest first
 };
 
 } // namespace tarv_os

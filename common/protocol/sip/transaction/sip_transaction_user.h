@@ -63,6 +63,9 @@ public:
 
     sip_transport* transport = nullptr; // set before its first transaction is made
 
+    // The oldest request of its own that lives, or null.
+    const sip_transaction* oldest_request() const { return client_transactions_.first(); }
+
 private:
     friend class sip_transaction_table;
 

@@ -3,6 +3,7 @@
 #include "common/protocol/sip/message/sip_headers_routing.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
 #include "common/protocol/sip/message/sip_text.h"
+#include "common/protocol/sip/transaction/sip_message_room.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
 #include "common/protocol/sip/transport/sip_transport.h"
@@ -22,10 +23,13 @@ static void hand_over(sip_transaction& transaction, std::unique_ptr<SIPMessage> 
                                              .multicast = arrival.multicast()});
 }
 
-// The end of a call makes room. Anybody can write a To tag, and have all else kept for its repeats.
-static bool ends_something(const SIPMessage& request) {
-    const sip_method method = SIP_CSeq(request).method;
-    return method == sip_method::ack || method == sip_method::bye || method == sip_method::cancel;
+// During an overload who begins something has to wait: over UDP he repeats it. What ends something
+// makes room, and what goes on here may take as much again.
+bool sip_transport::must_wait(const SIPMessage& request) const {
+    constexpr sip_set<sip_method> endings = {sip_method::ack, sip_method::bye, sip_method::cancel};
+    if (!stack_.overloaded || reliable() || endings.has(SIP_CSeq(request).method))
+        return false;
+    return SIPMessage::allocations().alloc_size > 2 * stack_.overload_limit || !goes_on(request);
 }
 
 void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
@@ -34,7 +38,7 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
         return;
     note("sip_transport::recv_sip_msg() %u bytes received from %#a:%u -> %#a:%u", data.length(),
          addr, port, arrival.local.addr, arrival.local.port);
-    const bool too_much = check_overload() && !reliable();
+    check_overload();
 
     auto message = std::make_unique<SIPMessage>(
         data.length(), sip_message_options{.trace = stack_.traces.message});
@@ -47,28 +51,25 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
         hand_over(*known, std::move(message), arrival);
     else if (message->is_response())
         recv_stray_response(*message, arrival);
-    else if (!too_much || ends_something(*message)) // who gets no answer repeats it
+    else if (!must_wait(*message))
         recv_new_request(std::move(message), arrival);
 }
 
-// True while messages hold too much memory. The alarm is one for all transports of the stack.
-bool sip_transport::check_overload() {
+// Whether messages hold too much memory. The alarm is one for all transports of the stack.
+void sip_transport::check_overload() {
+    sip_message_room::make(stack_.overload_limit / 2);
     const sip_message_allocations& live = SIPMessage::allocations();
-    transactions_->make_room(stack_.overload_limit / 2);
     const bool overloaded = live.alloc_size > stack_.overload_limit;
     if (overloaded == std::exchange(stack_.overloaded, overloaded))
-        return overloaded;
-    if (!overloaded) {
-        stack_.clear_alarm(*this, overload_alarm);
-        return false;
-    }
+        return;
+    if (!overloaded)
+        return stack_.clear_alarm(*this, overload_alarm);
     const std::string details =
         lib_string("<overload allocations='%u' alloc_size='%u' alloc_size_max='%u' />",
                    live.messages, live.alloc_size, live.alloc_size_max);
     stack_.raise_alarm(*this, overload_alarm, "Overload", details);
     if (stack_.traces.debug)
         dump(nullptr);
-    return true;
 }
 
 void sip_transport::recv_stray_response(const SIPMessage& response, const sip_arrival& arrival) {
@@ -96,10 +97,13 @@ static bool agrees_with_first_line(const sip_new_request& request) {
 }
 
 // What TCP has delivered never comes again. So only new calls are refused: they take room for
-// longest, while a BYE, an answer or an ACK makes some.
-bool sip_transport::is_too_much(const sip_new_request& request) const {
-    return stack_.overloaded && request.method == sip_method::invite &&
-           sip_get_tag(request.message.header(sip_header::to)).empty();
+// longest, while a BYE, an answer or an ACK makes some. Strangers leave the last quarter to others.
+bool sip_transport::is_too_much(const sip_new_request& request) {
+    if (!sip_get_tag(request.message.header(sip_header::to)).empty())
+        return false;
+    const size_t room = stack_.overload_limit;
+    return (stack_.overloaded && request.method == sip_method::invite) ||
+           (SIPMessage::allocations().alloc_size > room - room / 4 && is_of_stranger(request));
 }
 
 // Where the sender says it is. A host name stands for the source when the ports agree.
@@ -144,7 +148,8 @@ void sip_transport::recv_new_request(std::unique_ptr<SIPMessage> message,
                                   .behind_nat = behind_nat,
                                   .multicast = arrival.multicast(),
                                   .cert_name = arrival.cert_name};
-    if (method == sip_method::none || !agrees_with_first_line(request) || is_too_much(request))
+    if (method == sip_method::none || !agrees_with_first_line(request) || is_too_much(request) ||
+        transactions_->forgotten_answer(*message))
         return answer_stray_request(request, arrival.connection);
     if (behind_nat)
         note("sip_transport::recv_sip_msg() Probably a client behind NAT: %#a:%u <-> %#a:%u",
@@ -171,6 +176,8 @@ void sip_transport::answer_stray_request(const sip_new_request& request, tsip_co
         answer(400);
     else if (is_too_much(request))
         answer(503);
+    else if (const unsigned code = transactions_->forgotten_answer(request.message))
+        answer(code);
     else if (request.method != sip_method::options)
         answer(481);
     else if (stack_.transport_settings().answer_all_options)

@@ -128,6 +128,10 @@ public:
 protected:
     // Who gets the request, if anybody; may be an endpoint that is made for it.
     virtual sip_transaction_user* find_owner(const sip_new_request& request) = 0;
+    // Whether the request belongs to a call, a subscription or a registration that is here.
+    virtual bool goes_on(const SIPMessage& request) const = 0;
+    // Whether it begins something at a device that has registered elsewhere, by whom nobody knows.
+    virtual bool is_of_stranger(const sip_new_request&) { return false; }
     // A final response whose INVITE transaction is gone; it has had its ACK.
     virtual void late_invite_response(const SIPMessage&, const sip_destination& /*source*/) {}
     virtual bool in_use() const = 0; // by a registrar or an interface
@@ -149,8 +153,9 @@ private:
     void send_datagram(const sip_socket_addr& to, packet data) override;
 
     // Received messages
-    bool check_overload();
-    bool is_too_much(const sip_new_request& request) const;
+    void check_overload();
+    bool must_wait(const SIPMessage& request) const;
+    bool is_too_much(const sip_new_request& request);
     void recv_stray_response(const SIPMessage& response, const sip_arrival& arrival);
     void recv_new_request(std::unique_ptr<SIPMessage> message, const sip_arrival& arrival);
     void answer_stray_request(const sip_new_request& request, tsip_conn_ref connection);

@@ -15,7 +15,9 @@ constexpr uint32_t supervision_ticks = 5 * ticks_per_second;
 
 tsip_connections::tsip_connections(sip_transport& transport, const sip_transport_config& config,
                                    context_t timer)
-    : transport_(transport), stack_(transport.stack()), config_(config), timer_(transport, timer) {}
+    : transport_(transport), stack_(transport.stack()), config_(config),
+      strangers_([this](stranger& one) { abort(static_cast<tsip_conn&>(one)); }),
+      timer_(transport, timer) {}
 
 void tsip_connections::start() {
     timer_.start(supervision_ticks);
@@ -76,7 +78,6 @@ void tsip_connections::accept(const socket_event_listen_result& offer,
     if (!taker)
         return table_.erase(connection);
     strangers_.add(connection);
-    end_surplus();
 }
 
 // Without a socket the connection stays closed, and the timer sees to it.
@@ -171,8 +172,7 @@ void tsip_connections::recv_stream(tsip_conn& connection, packet data) {
         connection.unfinished_rounds = 0;
         if (piece->message) {
             connection.has_spoken = true;
-            if (connection.stranger::in_list())
-                strangers_.add(connection);
+            connection.note_life();
             transport_.recv_sip_msg(std::move(piece->message), arrival);
         } else if (packet answer = sip_too_large_answer(piece->too_large))
             write(connection, std::move(answer));
@@ -186,7 +186,7 @@ void tsip_connections::write(tsip_conn& connection, packet data) {
         return;
     connection.unread.sent(static_cast<size_t>(data.length()));
     transport_.send(*connection.stream_socket, socket_event_send{std::move(data)});
-    if (connection.unread.are_too_many(connection.stranger::in_list() ? 1 : 10))
+    if (connection.unread.are_too_many(connection.is_among_strangers() ? 1 : 10))
         abort(connection);
     else
         note_held(connection);
@@ -320,12 +320,6 @@ void tsip_connections::trust(tsip_conn_ref ref) {
 
 void tsip_connections::note_held(tsip_conn& connection) {
     connection.hold(connection.received.buffered() + connection.unread.bytes());
-    end_surplus();
-}
-
-void tsip_connections::end_surplus() {
-    if (stranger* one = strangers_.surplus())
-        abort(static_cast<tsip_conn&>(*one));
 }
 
 // Afterwards every connection that is left waits for its socket to end.

@@ -56,7 +56,6 @@ private:
     void ask_for_data(tsip_conn& connection);
     void write(tsip_conn& connection, packet data);
     void note_held(tsip_conn& connection);
-    void end_surplus();
     void end_unfinished();
     void abort(tsip_conn& connection);
     void recv_stream(tsip_conn& connection, packet data);

@@ -358,7 +358,7 @@ TEST_F(http_server, takes_connections_beyond_its_limit_in_place_of_strangers) {
         ASSERT_TRUE(connects(says));
     while (all.size() < 4096)
         ASSERT_TRUE(connects(request("GET /static.txt")));
-    for (const auto& stranger : {std::next(all.begin()), all.begin()}) { // who is idle goes first
+    for (const auto& stranger : {all.begin(), std::next(all.begin())}) {
         EXPECT_TRUE(stranger->connected());
         EXPECT_TRUE(connects(request("GET /static.txt")));
         EXPECT_FALSE(stranger->connected());
@@ -366,6 +366,20 @@ TEST_F(http_server, takes_connections_beyond_its_limit_in_place_of_strangers) {
     EXPECT_FALSE(connects(""));
     all.erase(std::next(all.begin(), 9));
     EXPECT_TRUE(connects(""));
+}
+
+TEST_F(http_server, strangers_who_never_end_a_request_hold_only_so_much) {
+    connect();
+    ask(request("GET /static.txt"));
+    std::list<memory_peer> strangers;
+    const std::string half = "GET / HTTP/1.1\r\nX: " + std::string(7900, 'x');
+    for (int i = 0; i < 1100; ++i) {
+        strangers.emplace_back(pc).connect({box_addr, 80});
+        strangers.back().write(half);
+    }
+    EXPECT_LT(std::ranges::count_if(strangers, &memory_peer::connected), 1020);
+    EXPECT_TRUE(strangers.back().connected());
+    EXPECT_EQ(status_of(ask(request("GET /static.txt"))), 200);
 }
 
 TEST_F(http_server, hears_no_client_that_reads_nothing) {

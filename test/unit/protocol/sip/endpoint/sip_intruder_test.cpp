@@ -1,5 +1,6 @@
 // Who acts in the name of a registered phone, or writes into its calls.
 #include "common/protocol/sip/provider/sip_host.h"
+#include "common/protocol/sip/provider/sip_provider.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -49,28 +50,30 @@ TEST(sip_intruder, nobody_acts_in_the_name_of_a_phone_without_its_password) {
     EXPECT_FALSE(str::contains(rig.last("INVITE").data, "10.0.0.66"));
 }
 
-// There a script, like many a phone, signs what calls others and nothing else.
+// There it signs what reaches others, and nothing else.
 TEST(sip_intruder, a_phone_speaks_for_itself_from_where_it_has_registered) {
     const struct {
         const char* method;
         sip_extra extra;
-        const char *there, *at_another_port;
+        const char* answered;
     } cases[] = {
-        {"REGISTER", {}, "200", "401"},
-        {"MESSAGE", {}, "200", "401"},
-        {"PUBLISH", typed("application/pidf+xml", "<presence/>", "Event: presence\r\n"), "200",
-         "401"},
-        {"SUBSCRIBE", {"Event: presence\r\n"}, "401", "401"},
+        {"REGISTER", {}, "200"},
+        {"REGISTER", {"Expires: 0\r\n"}, "200"},
+        {"REGISTER", {"Expires: 30\r\n"}, "401"}, // it would expire too early
+        {"MESSAGE", {}, "200"},
+        {"PUBLISH", typed("application/pidf+xml", "<presence/>", "Event: presence\r\n"), "200"},
+        {"SUBSCRIBE", {"Event: presence\r\n"}, "401"},
     };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.method);
+    for (const auto& [method, extra, answered] : cases) {
+        SCOPED_TRACE(method + extra.headers);
         sip_registrar_rig rig;
         rig.admit_with_password(7);
-        rig.request(c.method, c.extra);
-        EXPECT_EQ(rig.sent(), c.there);
-        rig.peer.addr.port = 5070;
-        rig.request(c.method, c.extra);
-        EXPECT_EQ(rig.sent(), c.at_another_port);
+        const uint16_t own_port = std::exchange(rig.peer.addr.port, 5070);
+        rig.request(method, extra);
+        EXPECT_EQ(rig.sent(), "401");
+        rig.peer.addr.port = own_port;
+        rig.request(method, extra);
+        EXPECT_EQ(rig.sent(), answered);
     }
 }
 
@@ -225,6 +228,41 @@ TEST(sip_intruder, calls_obey_the_hosts_that_their_dialog_names) {
         rig.peer.own = "<sip:100@10.0.0.9>"; // old ones have no tags
         rig.net.datagram({elsewhere, 5999}, rig.peer.request("BYE"), {.port = 5060});
         EXPECT_EQ(rig.sent(), c.known ? "200" : "403");
+    }
+}
+
+// He begins things without end, and answers nothing.
+TEST(sip_intruder, a_stranger_leaves_room_for_the_calls_of_the_server) {
+    const std::pair<const char*, sip_extra> cases[] = {
+        {"INVITE", {"", sdp_of_peer()}},
+        {"SUBSCRIBE", {"Event: reg\r\n"}},
+        {"MESSAGE", typed("text/plain", "Hello")},
+        {"PUBLISH", typed("application/pidf+xml", "<presence/>")},
+    };
+    for (const auto& [method, extra] : cases) {
+        SCOPED_TRACE(method);
+        sip_rig rig;
+        static_cast<sip_provider&>(rig.provider()).overload_limit =
+            sip_stack::default_overload_limit;
+        const std::string contact =
+            rig.add_registered({.port = 5060,
+                                .voip_type = as_endpoint,
+                                .options = option_bits(sip_option::direct_sig)});
+        rig.peer.target = contact.substr(1, contact.find('>') - 1);
+        const sip_peer server = rig.peer;
+        rig.peer.addr.addr = elsewhere;
+        rig.peer.own = rig.peer.contact = "<sip:x@10.0.0.66>";
+        const std::string filling = "X: " + std::string(900, 'x') + "\r\n";
+        for (int i = 0; i < 500; ++i) {
+            rig.forget();
+            rig.peer.call_id = std::to_string(i);
+            rig.request(method, {extra.headers + filling, extra.body});
+            if (!rig.listener.heard().empty())
+                rig.accept().tell(sig_event_alert{});
+        }
+        rig.peer = server;
+        rig.request("INVITE", {"", sdp_of_peer()});
+        EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
     }
 }
 

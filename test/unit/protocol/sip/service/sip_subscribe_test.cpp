@@ -353,28 +353,10 @@ TEST(sip_strange_subscribers, get_few_subscriptions_where_the_device_has_registe
     sip_rig rig;
     rig.add_registered({.port = 5060, .voip_type = as_reg_gateway});
     const sip_peer server = std::exchange(rig.peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
-    EXPECT_EQ(subscribe_without_end(rig), sip_inbound_subscription::max_of_strangers);
+    EXPECT_EQ(subscribe_without_end(rig), sip_inbound_subscription::max_of_passing_peers / 10);
     rig.peer = server;
     rig.request("SUBSCRIBE", {"Event: message-summary\r\n"});
     EXPECT_EQ(rig.sent(), "200");
-}
-
-TEST(sip_strange_subscribers, who_answer_no_notification_leave_room_for_calls) {
-    sip_rig rig;
-    rig.add_registered({.port = 5060, .voip_type = as_reg_gateway}); // there anybody can subscribe
-    const sip_peer server = std::exchange(rig.peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
-    const std::string route = "Record-Route: <sip:192.0.2.66;x=" + std::string(900, 'x') + ">\r\n";
-    std::string answer;
-    for (int i = 0; i < 5000; ++i) {
-        rig.forget();
-        rig.peer.call_id = std::to_string(i);
-        rig.request("SUBSCRIBE", {"Event: reg\r\n" + route});
-        answer = rig.sent();
-    }
-    EXPECT_EQ(answer, "503");
-    rig.peer = server;
-    rig.request("INVITE", {"", sdp_of_peer()});
-    EXPECT_TRUE(rig.listener.heard().starts_with("SIG_SETUP"));
 }
 
 // ---- Phones that are registered here

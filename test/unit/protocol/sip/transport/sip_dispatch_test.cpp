@@ -199,33 +199,46 @@ TEST(sip_dispatch, refuses_a_huge_invite_on_its_connection_and_serves_the_next_r
                                  "SIP/2.0 200 OK > 10.0.0.9:5060\n");
 }
 
-TEST(sip_dispatch, drops_what_begins_during_an_overload_with_one_alarm) {
+TEST(sip_dispatch, a_dump_lists_what_transactions_hold) {
     sip_wire wire;
     callee user(wire);
     wire.receive(message_with({.method = "INVITE"}));
-    const sip_message_allocations held = SIPMessage::allocations();
     packet dump;
     wire.transport().dump(&dump);
-    EXPECT_EQ(dump.str(), lib_string(" [1] o<- INVITE state=Proceeding seq=1 req=%u resp=%u\r\n"
-                                     "allocated_bytes=%u\r\n",
-                                     user.ringing->request()->size(),
-                                     user.ringing->response()->size(), held.alloc_size));
+    EXPECT_EQ(dump.str(),
+              lib_string(" [1] o<- INVITE state=Proceeding seq=1 req=%u resp=%u\r\n"
+                         "allocated_bytes=%u\r\n",
+                         user.ringing->request()->size(), user.ringing->response()->size(),
+                         SIPMessage::allocations().alloc_size));
+}
 
-    wire.overload_limit = held.alloc_size - 1;
-    for (const char* tag : {"", ";tag=2"}) // which anybody can write
-        wire.receive(
-            message_with({.method = "INVITE", .to = "<sip:b@h>"s + tag, .call_id = "other"}));
-    EXPECT_EQ(user.requests, 1);
+TEST(sip_dispatch, during_an_overload_only_what_begins_waits) {
+    sip_wire wire;
+    callee user(wire);
+    wire.receive(message_with({.method = "INVITE"}));
+    wire.overload_limit = 1;
+    const auto offer = [&](const char* call, const char* tag) {
+        wire.receive(message_with({.method = "INVITE", .to = "<sip:b@h>"s + tag, .call_id = call}));
+        return std::exchange(user.requests, 0);
+    };
+    user.requests = 0;
+    EXPECT_EQ(offer("new", ""), 0);
+    const sip_message_allocations& held = SIPMessage::allocations();
     EXPECT_EQ(std::exchange(wire.told, {}),
               lib_string("alarm 70003 Overload SIP0 <overload allocations='2' alloc_size='%u' "
                          "alloc_size_max='%u' /> ",
                          held.alloc_size, held.alloc_size_max));
+    wire.known_call = "known";
+    EXPECT_EQ(offer("known", ";tag=2"), 0); // there are limits
+    wire.overload_limit = held.alloc_size - 1;
+    EXPECT_EQ(offer("new", ";tag=2"), 0); // which anybody can write
+    EXPECT_EQ(offer("known", ";tag=2"), 1);
     wire.receive(message_with({}));
-    EXPECT_EQ(user.requests, 2); // a BYE makes room
+    EXPECT_EQ(std::exchange(user.requests, 0), 1); // a BYE makes room
 
-    wire.overload_limit = SIPMessage::allocations().alloc_size;
-    wire.receive(message_with({.method = "INVITE", .call_id = "other"}));
-    EXPECT_EQ(user.requests, 3);
+    EXPECT_EQ(wire.told, "");
+    wire.overload_limit = held.alloc_size;
+    EXPECT_EQ(offer("new", ""), 1);
     EXPECT_EQ(wire.told, "clear 70003 SIP0 ");
 }
 
@@ -240,41 +253,6 @@ TEST(sip_dispatch, during_an_overload_refuses_only_new_calls_over_tcp) {
     EXPECT_EQ(wire.sent_lines(), "SIP/2.0 180 Ringing > 10.0.0.9:5060\n"
                                  "SIP/2.0 503 Service Unavailable > 10.0.0.9:5060\n"
                                  "SIP/2.0 200 OK > 10.0.0.9:5060\n");
-}
-
-TEST(sip_dispatch, requests_that_would_be_refused_again_make_room) {
-    const std::string filler = "X: " + std::string(5000, 'x') + "\r\n";
-    for (const unsigned refusal : {407, 486}) {
-        sip_wire wire;
-        callee user(wire);
-        wire.overload_limit = 100'000;
-        for (int i = 0; i < 50; ++i) {
-            wire.receive(
-                message_with({.method = "INVITE", .call_id = std::to_string(i), .more = filler}));
-            user.ringing->xmit_reject(refusal);
-        }
-        EXPECT_EQ(user.requests == 50, refusal == 407); // a busy phone would ring once more
-    }
-}
-
-TEST(sip_dispatch, a_phone_that_lost_its_network_leaves_room_for_others) {
-    sip_wire wire;
-    callee user(wire);
-    wire.overload_limit = 100'000;
-    for (int i = 0; i < 200; ++i)
-        sip_tac::create(user, i, {.addr = ip_addr::v4(10, 0, 0, 9), .port = 5060})
-            .xmit_notify_request({.request_uri = "sip:a@h",
-                                  .from = "<sip:b@h>",
-                                  .to = "<sip:a@h>",
-                                  .call_id = std::to_string(i)},
-                                 {.event = sip_event_package::dialog});
-    wire.receive(message_with({.method = "INVITE"}));
-    wire.sent();
-    wire.pass(ticks_per_second);
-    EXPECT_EQ(wire.sent().size(), 200u); // it may have lost only one
-    wire.pass(2 * ticks_per_second);
-    wire.receive(message_with({.method = "INVITE"}));
-    EXPECT_EQ(user.requests, 1);
 }
 
 // A hotline rings at all its phones, and each call leaves messages for half a minute.

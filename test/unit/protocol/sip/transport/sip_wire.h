@@ -38,7 +38,8 @@ public:
 
     sip_transaction_user* owner = nullptr; // of all new requests
     bool used = true;
-    std::string told; // what stack, log and users of the transport have heard
+    std::string known_call; // the Call-ID of one that is up
+    std::string told;       // what stack, log and users of the transport have heard
 
     sip_transport& transport() const { return *transport_; }
     bool transport_gone() const { return !transport_; }
@@ -101,6 +102,9 @@ private:
         sip_transaction_user* find_owner(const sip_new_request& request) override {
             wire.last_request = {request.reply, request.behind_nat, request.cert_name};
             return wire.owner;
+        }
+        bool goes_on(const SIPMessage& request) const override {
+            return request.call_id() == wire.known_call;
         }
         bool in_use() const override { return wire.used; }
         void drop_endpoints() override { wire.told += "dropped "; }

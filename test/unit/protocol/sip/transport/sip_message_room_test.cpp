@@ -1,0 +1,101 @@
+// Which messages go when all hold too much memory, and that nobody misses them.
+#include "common/protocol/sip/transaction/sip_message_room.h"
+
+#include "test/unit/protocol/sip/transport/sip_transaction_owner.h"
+
+using namespace tarv_os;
+
+static std::string kinds_of(const std::vector<std::string>& messages) {
+    std::string kinds;
+    for (const std::string& message : messages)
+        kinds += sip_sent{message}.kind() + " ";
+    return kinds;
+}
+
+TEST(sip_message_room, a_repeat_gets_its_answer_without_the_transaction) {
+    const struct {
+        const char* method;
+        unsigned provisional, code;
+        const char *sent, *heard;
+    } cases[] = {
+        {"MESSAGE", 0, 200, "200 200 ", "message "},
+        {"OPTIONS", 0, 200, "200 200 ", "options options "},
+        {"INVITE", 0, 407, "407 407 ", "invite invite "},
+        {"INVITE", 0, 486, "486 486 ", "invite "},
+        {"INVITE", 180, 486, "180 486 486 ",
+         "invite "}, // the caller no longer repeats it by himself
+        {"INVITE", 0, 200, "200 200 ", "invite "},
+    };
+    for (const auto& c : cases) {
+        sip_wire wire;
+        transaction_owner owner(wire);
+        owner.then = [&](sip_transaction& request, SIPMessage&) {
+            if (request.kind() == sip_transaction::kind_id::tas) {
+                static_cast<sip_tas&>(request).xmit_response(c.code);
+                return;
+            }
+            auto& invite = static_cast<sip_tas_invite&>(request);
+            if (c.provisional)
+                invite.xmit_provisional(c.provisional);
+            c.code < 300 ? invite.xmit_response(c.code) : invite.xmit_reject(c.code);
+        };
+        wire.receive(peer_request(c.method));
+        sip_message_room::make(0);
+        const bool stays = c.provisional || (c.code == 200 && c.method == std::string("INVITE"));
+        EXPECT_EQ(wire.transport().transactions().servers().count(), stays) << c.method << c.code;
+        wire.receive(peer_request(c.method));
+        EXPECT_EQ(kinds_of(wire.sent()), c.sent) << c.method << c.code;
+        EXPECT_EQ(owner.heard, c.heard) << c.method << c.code;
+    }
+}
+
+// What a call sends is the same when all its messages are cut to fit before each step.
+TEST(sip_message_room, messages_that_were_cut_to_fit_grow_again) {
+    const std::string tag(300, 't');
+    std::vector<std::vector<std::string>> stories;
+    for (const bool cut : {false, true}) {
+        sip_wire wire;
+        transaction_owner owner(wire);
+        owner.then = [&](sip_transaction& invite, SIPMessage& response) {
+            if (response.response_code() >= 200)
+                static_cast<sip_tac_invite&>(invite).xmit_ack_request();
+        };
+        sip_tac_invite& invite = owner.new_invite();
+        invite.xmit_invite_request(owner.dialog, {.sdp = "v=0"});
+        const size_t made_for = invite.request()->size();
+        const auto answer = [&](unsigned code, const char* cseq) {
+            if (cut)
+                sip_message_room::make(0);
+            wire.receive(with_crlf(lib_string("SIP/2.0 %u X\nVia: SIP/2.0/UDP v\n"
+                                              "From: <sip:a@h>;tag=1\nTo: <sip:b@h>;tag=%s\n"
+                                              "Call-ID: c\nCSeq: %s\n\n",
+                                              code, tag, cseq)));
+        };
+        answer(180, "7 INVITE");
+        EXPECT_EQ(invite.request()->size() < made_for, cut);
+        answer(407, "7 INVITE");
+        EXPECT_TRUE(invite.restart(1'000'000'000));
+        answer(200, "1000000000 INVITE");
+        stories.push_back(wire.sent());
+    }
+    EXPECT_EQ(stories[0], stories[1]);
+}
+
+TEST(sip_message_room, a_phone_that_has_lost_its_network_gives_up_its_lamps) {
+    sip_wire wire;
+    transaction_owner phone(wire);
+    const sip_transaction_table& all = wire.transport().transactions();
+    const auto light = [&](uint32_t lamp) {
+        phone.new_tac(lamp).xmit_notify_request(phone.dialog, {.event = sip_event_package::dialog});
+    };
+    for (uint32_t lamp = 0; lamp < 100; ++lamp)
+        light(lamp);
+    wire.pass(ticks_per_second);
+    sip_message_room::make(0);
+    EXPECT_EQ(all.clients().count(), 100u); // it may have lost one or two
+    wire.pass(ticks_per_second);
+    light(100);
+    sip_message_room::make(500);
+    ASSERT_LE(all.clients().count(), 3u);
+    EXPECT_EQ(all.clients().first()->cseq(), 0u); // it finds the phone when that is back
+}
