@@ -13,23 +13,6 @@ namespace {
 
 using enum channels_command;
 
-call_media protected_media_of(const char* coders, channels_command command = select) {
-    channels record = record_of(coders);
-    record.key = {.tag = 3, .suite = srtp_suite::aes128_80, .material = {1}};
-    return {.channels = record.encode(), .command = command, .channel = -1};
-}
-
-// What the call layer has from a SIP call on its other side.
-call_media sdp_media(const std::string& sdp, channels_command command) {
-    channels record{.type = channels_type::remote};
-    channels_from_sdp(sdp, record);
-    packet text(sdp);
-    text.set_sort_key(sdp_packet_key);
-    call_media media{.channels = record.encode(), .command = command, .channel = -1};
-    media.faststart.add(std::move(text));
-    return media;
-}
-
 TEST(sip_media, sdp_becomes_channels_and_their_answer_sdp) {
     const std::string dtmf = ";a=rtpmap:101 telephone-event/8000";
     const struct {
@@ -104,18 +87,6 @@ TEST(sip_media, the_peer_changes_the_direction) {
     }
 }
 
-TEST(sip_media, a_protected_call_is_held_by_a_plain_offer) {
-    sip_gateway_rig rig;
-    rig.request("INVITE", offering("m=audio 6000 RTP/SAVP 8;" + crypto_line));
-    app_call& app = rig.accept();
-    app.tell(sig_event_conn{.media = protected_media_of("G711A")});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
-    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8;a=inactive", 2));
-    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
-              "m=audio 4000 RTP/AVP 8 13;a=inactive");
-}
-
 TEST(sip_media, refused_streams_keep_their_line_in_later_offers) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering("m=text 7 RTP/AVP 98;m=audio 6000 RTP/AVP 8"));
@@ -175,113 +146,6 @@ TEST(sip_media, after_a_refused_offer_the_streams_are_as_before) {
     }
 }
 
-TEST(sip_media, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
-    const std::string plain = "m=audio 6000 RTP/AVP 8;", secure = "m=audio 6002 RTP/SAVP 8;",
-                      unknown_suite = "a=crypto:1 AEAD_AES_256_GCM inline:" + std::string(59, 'a'),
-                      answer_between_others = sdp_at("10.0.0.8", secure + unknown_suite);
-    const struct {
-        std::string offer;
-        call_media answer;
-        const char *code, *lines, *headers = "";
-    } cases[] = {
-        {secure + crypto_line, protected_media_of("G711A"), "200", "m=audio 4000 RTP/SAVP 8 13"},
-        {secure + crypto_line, media_of("G711A", select), "488", ""},
-        {secure + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/SAVP 8 13",
-         "P-Sig-Options: Sending-Complete\r\n"}, // our own stack can do without
-        {secure + crypto_line + ";m=audio 0 RTP/AVP 8", media_of("G711A", select), "200",
-         "m=audio 4000 RTP/SAVP 8 13;m=audio 0 RTP/AVP 8 13",
-         "P-Sig-Options: Sending-Complete\r\n"},
-        {secure + unknown_suite, media_of("G711A", select), "488", ""},
-        {"m=audio 6002 UDP/TLS/RTP/SAVP 8", media_of("G711A", select), "488", ""},
-        {plain + "m=video 6002 UDP/TLS/RTP/SAVP 99;a=rtpmap:99 H264/90000",
-         media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13;m=video 0 RTP/AVP 99"},
-        {secure + unknown_suite, sdp_media(answer_between_others, select), "200",
-         "m=audio 6002 RTP/SAVP 8"},
-        {plain + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13"},
-        {"m=text 7 RTP/AVP 98;" + secure + crypto_line, protected_media_of("G711A"), "200",
-         "m=text 0 RTP/AVP 98;m=audio 4000 RTP/SAVP 8 13"},
-        {plain + secure + crypto_line, media_of("G711A", select), "200",
-         "m=audio 4000 RTP/AVP 8 13;m=audio 0 RTP/SAVP 8 13"},
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.offer);
-        sip_gateway_rig rig;
-        rig.request("INVITE", {c.headers, offering(c.offer).body});
-        app_call& app = rig.accept();
-        rig.sent();
-        app.tell(sig_event_conn{.media = c.answer});
-        ASSERT_EQ(rig.sent(), c.code);
-        EXPECT_EQ(lines_of(rig.last(c.code).body()), c.lines);
-    }
-}
-
-TEST(sip_media, only_an_offer_that_allows_it_is_repeated_in_the_clear) {
-    for (const char* const profile : {"RTP/AVP", "RTP/SAVP", "UDP/TLS/RTP/SAVP"}) {
-        const bool insists = profile != std::string("RTP/AVP");
-        const std::string offer =
-            sdp_at("10.0.0.8", lib_string("m=audio 6000 %s 8;%s", profile, crypto_line));
-        sip_gateway_rig rig;
-        app_call& app =
-            rig.dial({.cdpn = party_number::from_text("100"), .media = sdp_media(offer, proposal)});
-        EXPECT_EQ(rig.last("INVITE").body(), offer);
-        rig.sent();
-        rig.respond("INVITE", 488);
-        EXPECT_EQ(rig.sent(), insists ? "ACK" : "ACK INVITE");
-        EXPECT_EQ(str::contains(app.heard_to_the_end(), "SIG_REL"), insists);
-    }
-}
-
-// The other side could have encrypted, but this peer didn't.
-TEST(sip_media, a_plain_call_stays_plain_when_it_is_refreshed_or_held) {
-    const std::string plain = "m=audio 6100 RTP/AVP 8;";
-    sip_gateway_rig rig;
-    app_call& app =
-        rig.dial({.cdpn = party_number::from_text("100"),
-                  .media = sdp_media(sdp_at("10.0.0.8", "m=audio 6000 RTP/AVP 8;" + crypto_line),
-                                     proposal)});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering(plain));
-    for (const auto& [direction, version] :
-         {std::pair("", 1u), {"a=sendonly", 2u}, {"a=sendrecv", 3u}, {"a=sendrecv", 3u}}) {
-        SCOPED_TRACE(version);
-        rig.request("INVITE", offering(plain + direction, version));
-        EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}),
-                  "m=audio 6000 RTP/AVP 8 13");
-        rig.request("ACK");
-    }
-    app.tell_facility(fty_event_hold_notify{});
-    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
-              "m=audio 6000 RTP/AVP 8 13;a=sendonly");
-}
-
-TEST(sip_media, a_key_beside_plain_rtp_is_answered_so) {
-    const std::string optional_key = "m=audio 6000 RTP/AVP 8;" + crypto_line;
-    sip_gateway_rig rig;
-    rig.request("INVITE", offering(optional_key));
-    app_call& app = rig.accept();
-    app.tell(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", optional_key), select)});
-    rig.peer.join(rig.last("200"));
-    rig.request("ACK");
-    rig.request("INVITE", offering(optional_key + ";a=sendonly", 2));
-    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}),
-              "m=audio 6000 RTP/AVP 8 13;" + crypto_line + "|2^31");
-}
-
-// A phone that knows no SRTP refuses it each time.
-TEST(sip_media, who_refuses_srtp_is_retrieved_in_the_clear) {
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_incoming();
-    app.tell_facility(fty_event_remote_hold{});
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
-    app.tell_facility(fty_event_remote_retrieve{});
-    app.tell(sig_event_channels{.media = protected_media_of("G711A", proposal)});
-    ASSERT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/SAVP 8 13");
-    rig.respond("INVITE", 488);
-    rig.pass(ticks_per_second);
-    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
-              "m=audio 4000 RTP/AVP 8 13;a=sendrecv");
-}
-
 // Many phones make a new key for each description.
 TEST(sip_media, the_other_side_learns_the_new_key_or_port_of_who_was_held) {
     for (const char* now : {"m=audio 6000 RTP/AVP 8", "m=audio 6002 RTP/AVP 8"}) {
@@ -294,15 +158,6 @@ TEST(sip_media, the_other_side_learns_the_new_key_or_port_of_who_was_held) {
         rig.respond("INVITE", 200, offering(now, 3));
         EXPECT_EQ(str::contains(app.heard(), "SIG_CHANNELS"), str::contains(now, "6002")) << now;
     }
-}
-
-// An offer in a response can't be refused.
-TEST(sip_media, who_speaks_in_the_clear_and_asks_for_an_offer_gets_a_plain_one) {
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_incoming();
-    rig.request("INVITE");
-    app.tell(sig_event_channels{.media = protected_media_of("G711A", proposal)});
-    EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
 // He got the answer of somebody who holds.
@@ -365,53 +220,36 @@ TEST(sip_media, who_still_holds_has_not_retrieved) {
     EXPECT_FALSE(str::contains(app.heard(), "FTY_RETRIEVE_NOTIFY"));
 }
 
-// He has declined the key of the offer, and what he gets must be no offer again.
-TEST(sip_media, who_has_chosen_dtls_gets_it_in_answers_when_he_holds_or_moves) {
-    const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
-    channels own = record_of("G711A");
-    own.key = {.tag = 3, .suite = srtp_suite::aes128_80, .material = {1}};
-    own.audio.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")};
-    sip_gateway_rig rig;
-    app_call& app =
-        rig.dial({.cdpn = party_number::from_text("100"),
-                  .media = {.channels = own.encode(), .command = proposal, .channel = -1}});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/SAVP 8;a=setup:active;" + print));
-    const auto answer_to = [&](unsigned port, const char* direction, unsigned version) {
-        rig.request("INVITE",
-                    offering(lib_string("m=audio %u UDP/TLS/RTP/SAVP 8;a=setup:actpass;", port) +
-                                 print + direction,
-                             version));
-        if (port != 6000)
-            app.tell(sig_event_channels{
-                .media = {.channels = own.encode(), .command = select, .channel = -1}});
-        const std::string answer = lines_of(rig.last("200").body(), {"m=", "a=crypto", "a=setup"});
+TEST(sip_media, the_peers_offer_comes_before_one_that_has_not_left) {
+    for (const bool is_retrieved : {true, false}) {
+        SCOPED_TRACE(is_retrieved ? "the call layer is asked for it" : "it was refused with keys");
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        if (is_retrieved) {
+            app.tell_facility(fty_event_remote_hold{});
+            rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+            app.tell_facility(fty_event_remote_retrieve{});
+        } else {
+            app.tell(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+            rig.respond("INVITE", 488);
+        }
+        rig.sent();
+        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3));
+        app.tell(sig_event_channels{.media = media_of("G711A", select)});
+        EXPECT_EQ(rig.sent(), "200");
         rig.request("ACK");
-        return answer;
-    };
-    const std::string media = "m=audio 4000 UDP/TLS/RTP/SAVP 8 13;a=setup:";
-    EXPECT_EQ(answer_to(6000, ";a=sendonly", 2), media + "passive"); // both keep their parts
-    EXPECT_EQ(answer_to(6000, ";a=sendrecv", 3), media + "passive");
-    own.key = {};
-    EXPECT_EQ(answer_to(6002, "", 4), media + "active"); // but not in another place
+        rig.pass(7 * ticks_per_second);
+        EXPECT_EQ(rig.sent(), "");
+    }
 }
 
-// He retrieves the call in two steps, and hears of the refusal in the second.
-TEST(sip_media, who_offers_dtls_in_a_hold_in_the_clear_keeps_the_call) {
-    const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
+TEST(sip_media, closed_streams_are_no_offer) {
     sip_gateway_rig rig;
-    rig.dial({.cdpn = party_number::from_text("100"),
-              .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/SAVP 8;" + crypto_line +
-                                                        ";m=audio 4000 RTP/AVP 8"),
-                                 proposal)});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering("m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8"));
-    rig.request("INVITE", offering("m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8;a=inactive", 2));
-    rig.request("ACK");
-    rig.request(
-        "INVITE",
-        offering("m=audio 6002 RTP/SAVP 8;a=inactive;" + print + ";m=audio 0 RTP/AVP 8", 3));
-    EXPECT_TRUE(str::contains(lines_of(rig.last("200").body()), "m=audio 4000 "));
+    app_call& app = rig.connect_incoming();
+    channels closed = record_of("G711A");
+    closed.coders.front().port = 0;
+    app.tell(sig_event_channels{.media = {.channels = closed.encode(), .command = proposal}});
+    EXPECT_EQ(rig.sent(), "");
 }
 
 // Both have asked for an offer at once, and the old one stood for it.

@@ -3,6 +3,7 @@
 
 #include "common/media/sdp/sdp.h"
 #include "common/protocol/sip/negotiation/sip_channels_record.h"
+#include "common/protocol/sip/negotiation/sip_media_events.h"
 #include "common/voip/sig_event.h"
 #include "test/unit/protocol/sip/sip_peer.h"
 
@@ -53,6 +54,24 @@ inline std::string coders_of(const channels& record) {
 inline call_media media_of(const char* coders, channels_command command,
                            channels_type type = channels_type::remote, uint16_t port = 4000) {
     return {.channels = record_of(coders, type, port).encode(), .command = command, .channel = -1};
+}
+
+inline call_media protected_media_of(const char* coders,
+                                     channels_command command = channels_command::select) {
+    channels record = record_of(coders);
+    record.key = {.tag = 3, .suite = srtp_suite::aes128_80, .material = {1}};
+    return {.channels = record.encode(), .command = command, .channel = -1};
+}
+
+// What the call layer has from a SIP call on its other side.
+inline call_media sdp_media(const std::string& sdp, channels_command command) {
+    channels record{.type = channels_type::remote};
+    channels_from_sdp(sdp, record);
+    packet text(sdp);
+    text.set_sort_key(sdp_packet_key);
+    call_media media{.channels = record.encode(), .command = command, .channel = -1};
+    media.faststart.add(std::move(text));
+    return media;
 }
 
 // "SELECT G711A"

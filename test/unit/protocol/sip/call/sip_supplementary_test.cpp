@@ -332,6 +332,27 @@ TEST(sip_facility, the_peer_holds_and_a_transfer_retrieves) {
                                "SIG_FACILITY(FTY_CT_INITIATE)");
 }
 
+TEST(sip_facility, who_sends_a_held_party_on_is_asked_for_no_media) {
+    talking_rig rig;
+    rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
+    rig.request("ACK");
+    rig.refer("<sip:300@a>");
+    rig.sent();
+    rig.app.tell(sig_event_channels{.media = {.command = channels_command::request}});
+    EXPECT_EQ(rig.sent(), "");
+    EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::proposal);
+}
+
+TEST(sip_facility, a_notice_and_a_hold_that_have_to_wait_both_end) {
+    talking_rig rig;
+    rig.app.tell_facility(fty_event_hold_notify{});
+    rig.app.tell_facility(fty_event_retrieve_notify{});
+    rig.app.tell_facility(fty_event_remote_hold{});
+    rig.app.tell_facility(fty_event_remote_retrieve{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
+    EXPECT_TRUE(rig.last("INVITE").body().ends_with("a=sendrecv\r\n"));
+}
+
 // Each end of a hold is told, though the other one lasts.
 TEST(sip_facility, both_hold_and_each_ends_his_own) {
     for (const bool peer_first : {true, false}) {

@@ -1,0 +1,45 @@
+#include "common/protocol/sip/negotiation/sip_session_streams.h"
+
+#include "test/unit/protocol/sip/call/sip_media_texts.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+TEST(sip_session_streams, what_is_sent_fits_to_what_the_peer_has_said) {
+    using enum sip_session_streams::role;
+    const std::string twice = "m=audio 6000 RTP/AVP 8;m=audio 6002 RTP/SAVP 8",
+                      half = "m=audio 6000 RTP/AVP 8;m=audio 0 RTP/SAVP 8";
+    const struct {
+        std::string peers, own;
+        sip_session_streams::role as;
+        const char* sent;
+    } cases[] = {
+        {twice, "m=audio 4000 RTP/SAVP 8", answer, "m=audio 0 RTP/AVP 8;m=audio 4000 RTP/SAVP 8"},
+        {"m=audio 6002 RTP/SAVP 8;m=audio 6000 RTP/AVP 8", "m=audio 4000 RTP/AVP 8", answer,
+         "m=audio 0 RTP/SAVP 8;m=audio 4000 RTP/AVP 8"},
+        {half, "m=audio 4000 RTP/AVP 8;a=sendrecv;m=audio 4002 RTP/SAVP 8", answer,
+         "m=audio 4000 RTP/AVP 8;a=sendrecv;m=audio 0 RTP/SAVP 8"},
+        {half, "m=audio 4002 RTP/SAVP 8", offer, "m=audio 0 RTP/AVP 8;m=audio 4002 RTP/SAVP 8"},
+        {"m=audio 6000 RTP/AVP 8", "m=audio 4002 RTP/SAVP 8", offer, "m=audio 4002 RTP/SAVP 8"},
+        {"m=audio 6000 RTP/AVP 8;a=inactive", "m=audio 4000 RTP/AVP 8;a=sendrecv", answer,
+         "m=audio 4000 RTP/AVP 8;a=inactive"},
+        {"m=audio 6000 RTP/AVP 8;a=recvonly", "m=audio 4000 RTP/AVP 8", answer,
+         "m=audio 4000 RTP/AVP 8;a=sendonly"},
+        {"m=audio 6000 RTP/AVP 8;a=sendonly", "m=audio 4000 RTP/AVP 8;a=sendonly", offer,
+         "m=audio 4000 RTP/AVP 8;a=sendonly"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.peers + " and " + c.own);
+        const std::string peers = sdp_at("10.0.0.9", c.peers);
+        channels record;
+        const auto session = sdp::decode(peers, record);
+        sip_session_streams streams;
+        streams.note(peers, *session, record, sip_session_streams::directions::followed);
+        sip_sdp_text own(sdp_at("10.0.0.8", c.own));
+        streams.fit(own, sip_session_streams::source::other_side, c.as);
+        EXPECT_EQ(lines_of(own.join(), {"m=", "a="}), c.sent);
+    }
+}
+
+} // namespace tarv_os

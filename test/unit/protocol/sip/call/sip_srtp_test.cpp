@@ -1,0 +1,192 @@
+// Calls with keys and fingerprints, whose media run elsewhere.
+#include "test/unit/protocol/sip/call/sip_media_texts.h"
+#include "test/unit/protocol/sip/sip_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv_os {
+
+namespace {
+
+using enum channels_command;
+
+TEST(sip_srtp, a_protected_call_is_held_by_a_plain_offer) {
+    sip_gateway_rig rig;
+    rig.request("INVITE", offering("m=audio 6000 RTP/SAVP 8;" + crypto_line));
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{.media = protected_media_of("G711A")});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8;a=inactive", 2));
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
+              "m=audio 4000 RTP/AVP 8 13;a=inactive");
+}
+
+TEST(sip_srtp, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
+    const std::string plain = "m=audio 6000 RTP/AVP 8;", secure = "m=audio 6002 RTP/SAVP 8;",
+                      unknown_suite = "a=crypto:1 AEAD_AES_256_GCM inline:" + std::string(59, 'a'),
+                      answer_between_others = sdp_at("10.0.0.8", secure + unknown_suite);
+    const struct {
+        std::string offer;
+        call_media answer;
+        const char *code, *lines, *headers = "";
+    } cases[] = {
+        {secure + crypto_line, protected_media_of("G711A"), "200", "m=audio 4000 RTP/SAVP 8 13"},
+        {secure + crypto_line, media_of("G711A", select), "488", ""},
+        {secure + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/SAVP 8 13",
+         "P-Sig-Options: Sending-Complete\r\n"}, // our own stack can do without
+        {secure + crypto_line + ";m=audio 0 RTP/AVP 8", media_of("G711A", select), "200",
+         "m=audio 4000 RTP/SAVP 8 13;m=audio 0 RTP/AVP 8 13",
+         "P-Sig-Options: Sending-Complete\r\n"},
+        {secure + unknown_suite, media_of("G711A", select), "488", ""},
+        {"m=audio 6002 UDP/TLS/RTP/SAVP 8", media_of("G711A", select), "488", ""},
+        {plain + "m=video 6002 UDP/TLS/RTP/SAVP 99;a=rtpmap:99 H264/90000",
+         media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13;m=video 0 RTP/AVP 99"},
+        {secure + unknown_suite, sdp_media(answer_between_others, select), "200",
+         "m=audio 6002 RTP/SAVP 8"},
+        {plain + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/AVP 8 13"},
+        {"m=text 7 RTP/AVP 98;" + secure + crypto_line, protected_media_of("G711A"), "200",
+         "m=text 0 RTP/AVP 98;m=audio 4000 RTP/SAVP 8 13"},
+        {plain + secure + crypto_line, media_of("G711A", select), "200",
+         "m=audio 4000 RTP/AVP 8 13;m=audio 0 RTP/SAVP 8 13"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.offer);
+        sip_gateway_rig rig;
+        rig.request("INVITE", {c.headers, offering(c.offer).body});
+        app_call& app = rig.accept();
+        rig.sent();
+        app.tell(sig_event_conn{.media = c.answer});
+        ASSERT_EQ(rig.sent(), c.code);
+        EXPECT_EQ(lines_of(rig.last(c.code).body()), c.lines);
+    }
+}
+
+TEST(sip_srtp, only_an_offer_that_allows_it_is_repeated_in_the_clear) {
+    for (const char* const profile : {"RTP/AVP", "RTP/SAVP", "UDP/TLS/RTP/SAVP"}) {
+        const bool insists = profile != std::string("RTP/AVP");
+        const std::string offer =
+            sdp_at("10.0.0.8", lib_string("m=audio 6000 %s 8;%s", profile, crypto_line));
+        sip_gateway_rig rig;
+        app_call& app =
+            rig.dial({.cdpn = party_number::from_text("100"), .media = sdp_media(offer, proposal)});
+        EXPECT_EQ(rig.last("INVITE").body(), offer);
+        rig.sent();
+        rig.respond("INVITE", 488);
+        EXPECT_EQ(rig.sent(), insists ? "ACK" : "ACK INVITE");
+        EXPECT_EQ(str::contains(app.heard_to_the_end(), "SIG_REL"), insists);
+    }
+}
+
+// The other side could have encrypted, but this peer didn't.
+TEST(sip_srtp, a_plain_call_stays_plain_when_it_is_refreshed_or_held) {
+    const std::string plain = "m=audio 6100 RTP/AVP 8;";
+    sip_gateway_rig rig;
+    app_call& app =
+        rig.dial({.cdpn = party_number::from_text("100"),
+                  .media = sdp_media(sdp_at("10.0.0.8", "m=audio 6000 RTP/AVP 8;" + crypto_line),
+                                     proposal)});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering(plain));
+    for (const auto& [direction, version] :
+         {std::pair("", 1u), {"a=sendonly", 2u}, {"a=sendrecv", 3u}, {"a=sendrecv", 3u}}) {
+        SCOPED_TRACE(version);
+        rig.request("INVITE", offering(plain + direction, version));
+        EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}),
+                  "m=audio 6000 RTP/AVP 8 13");
+        rig.request("ACK");
+    }
+    app.tell_facility(fty_event_hold_notify{});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
+              "m=audio 6000 RTP/AVP 8 13;a=sendonly");
+}
+
+TEST(sip_srtp, a_key_beside_plain_rtp_is_answered_so) {
+    const std::string optional_key = "m=audio 6000 RTP/AVP 8;" + crypto_line;
+    sip_gateway_rig rig;
+    rig.request("INVITE", offering(optional_key));
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", optional_key), select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    rig.request("INVITE", offering(optional_key + ";a=sendonly", 2));
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}),
+              "m=audio 6000 RTP/AVP 8 13;" + crypto_line + "|2^31");
+}
+
+// A phone that knows no SRTP refuses it each time.
+TEST(sip_srtp, who_refuses_srtp_is_retrieved_in_the_clear) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    app.tell_facility(fty_event_remote_hold{});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    app.tell_facility(fty_event_remote_retrieve{});
+    app.tell(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+    ASSERT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/SAVP 8 13");
+    rig.respond("INVITE", 488);
+    rig.pass(ticks_per_second);
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
+              "m=audio 4000 RTP/AVP 8 13;a=sendrecv");
+}
+
+// An offer in a response can't be refused.
+TEST(sip_srtp, who_speaks_in_the_clear_and_asks_for_an_offer_gets_a_plain_one) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    rig.request("INVITE");
+    app.tell(sig_event_channels{.media = protected_media_of("G711A", proposal)});
+    EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4000 RTP/AVP 8 13");
+}
+
+// He has declined the key of the offer, and what he gets must be no offer again.
+TEST(sip_srtp, who_has_chosen_dtls_gets_it_in_answers_when_he_holds_or_moves) {
+    const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
+    channels own = record_of("G711A");
+    own.key = {.tag = 3, .suite = srtp_suite::aes128_80, .material = {1}};
+    own.audio.fingerprint = {byte_view("0123456789abcdef0123456789abcdef")};
+    sip_gateway_rig rig;
+    app_call& app =
+        rig.dial({.cdpn = party_number::from_text("100"),
+                  .media = {.channels = own.encode(), .command = proposal, .channel = -1}});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/SAVP 8;a=setup:active;" + print));
+    const auto answer_to = [&](unsigned port, const char* direction, unsigned version) {
+        rig.request("INVITE",
+                    offering(lib_string("m=audio %u UDP/TLS/RTP/SAVP 8;a=setup:actpass;", port) +
+                                 print + direction,
+                             version));
+        if (port != 6000)
+            app.tell(sig_event_channels{
+                .media = {.channels = own.encode(), .command = select, .channel = -1}});
+        const std::string answer = lines_of(rig.last("200").body(), {"m=", "a=crypto", "a=setup"});
+        rig.request("ACK");
+        return answer;
+    };
+    const std::string media = "m=audio 4000 UDP/TLS/RTP/SAVP 8 13;a=setup:";
+    EXPECT_EQ(answer_to(6000, ";a=sendonly", 2), media + "passive"); // both keep their parts
+    EXPECT_EQ(answer_to(6000, ";a=sendrecv", 3), media + "passive");
+    own.key = {};
+    EXPECT_EQ(answer_to(6002, "", 4), media + "active"); // but not in another place
+}
+
+// He retrieves the call in two steps, and hears of the refusal in the second.
+TEST(sip_srtp, who_offers_dtls_in_a_hold_in_the_clear_keeps_the_call) {
+    const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
+    sip_gateway_rig rig;
+    rig.dial({.cdpn = party_number::from_text("100"),
+              .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/SAVP 8;" + crypto_line +
+                                                        ";m=audio 4000 RTP/AVP 8"),
+                                 proposal)});
+    rig.peer.join(rig.last("INVITE"));
+    rig.respond("INVITE", 200, offering("m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8"));
+    rig.request("INVITE", offering("m=audio 0 RTP/SAVP 8;m=audio 6000 RTP/AVP 8;a=inactive", 2));
+    rig.request("ACK");
+    rig.request(
+        "INVITE",
+        offering("m=audio 6002 RTP/SAVP 8;a=inactive;" + print + ";m=audio 0 RTP/AVP 8", 3));
+    EXPECT_TRUE(str::contains(lines_of(rig.last("200").body()), "m=audio 4000 "));
+}
+
+} // namespace
+
+} // namespace tarv_os
