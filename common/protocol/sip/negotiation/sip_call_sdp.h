@@ -11,7 +11,7 @@ class sip_call_sdp {
 public:
     sip_call_sdp(sip_call& call, sip_descriptions& said) : call_(call), said_(said) {}
 
-    // What the peer says enters the exchange.
+    // What the peer says enters the exchange: sip_call_sdp_in.cpp.
     enum class carrier : uint8_t { request, provisional, success, ack };
     enum class result : uint8_t { rejected, handled, no_change, unusable };
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);

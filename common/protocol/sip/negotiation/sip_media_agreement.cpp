@@ -1,6 +1,7 @@
 #include "common/protocol/sip/negotiation/sip_media_agreement.h"
 
 #include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
 #include "common/protocol/sip/negotiation/sip_media_info.h"

@@ -8,6 +8,8 @@
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "common/protocol/sip/session/sip_incoming.h"
 
+#include <ranges>
+
 namespace tarv_os {
 
 constexpr unsigned max_glare_retries = 2;

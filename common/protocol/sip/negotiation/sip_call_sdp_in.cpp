@@ -1,0 +1,365 @@
+// How a description from the network enters the exchange of a call.
+#include "common/protocol/sip/negotiation/sip_call_sdp.h"
+
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+#include "common/protocol/sip/provider/sip_provider.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+using sdp::direction;
+
+namespace {
+
+// One description from the network on its way into the exchange of a call.
+class sdp_intake {
+public:
+    using carrier = sip_call_sdp::carrier;
+    using result = sip_call_sdp::result;
+    using enum sip_media_state;
+
+    sdp_intake(sip_call& call, sip_descriptions& said, carrier came_in, sip_reinvite_reason reason)
+        : call_(call), media_(call.media), said_(said), net_(said.net), app_(said.app),
+          carrier_(came_in), reason_(reason) {}
+
+    result take(const char* description);
+
+private:
+    bool modifies() const { return reason_ != sip_reinvite_reason::call_setup; }
+    bool decode(const char* description);
+    bool is_request_for_renegotiation() const;
+
+    // These may have the result before the exchange is looked at.
+    std::optional<result> look_at_offer();
+    std::optional<result> look_at_answer();
+    bool is_protected() const; // as both sides have agreed
+    void answer_closed_fax();
+    void answer_inactive();
+    result answer_as_before();
+
+    void follow_direction();
+    result take_request();
+    void take_response();
+    bool has_moved() const;
+    void take_late_answer();
+    void store_offer();
+    void store_answer(const char* why = nullptr);
+    void store_session();
+    void take_words(); // for an answer without an exchange
+
+    sip_call& call_;
+    sip_call_media& media_;
+    sip_descriptions& said_;
+    channels_descriptor &net_, &app_;
+    const carrier carrier_;
+    const sip_reinvite_reason reason_;
+
+    std::string text_;
+    channels record_;
+    std::optional<sdp::session> session_; // none without a description
+    direction direction_ = direction::sendrecv;
+    enum class news : uint8_t { none, direction, media } news_ = news::media;
+};
+
+bool sdp_intake::decode(const char* description) {
+    text_ = description;
+    if (call_.channel() && call_.channel()->preferences.general().no_rtp_dtmf)
+        strip_sdp_dtmf(text_);
+    session_ = sdp::decode(text_, record_);
+    if (!session_)
+        return false;
+    using directions = sip_session_streams::directions;
+    said_.streams.note(text_, *session_, record_,
+                       modifies() ? directions::followed : directions::ignored);
+    const uint64_t id = session_->id, version = session_->version;
+    call_.note("sip_call::decode_session_description(0x%X) id=%llu,%llu version=%llu,%llu",
+               call_.call_number, id, net_.id, version, net_.version);
+
+    if (modifies())
+        direction_ = session_->audio_direction();
+    const bool same_make = call_.client() && call_.client()->peer.same_make();
+    if (direction_ == direction::sendonly && call_.provider.settings.take_sendonly_as_inactive &&
+        !same_make)
+        direction_ = direction::inactive;
+    if (!net_.empty() && id == net_.id && version <= net_.version &&
+        !is_request_for_renegotiation())
+        news_ = news::none;
+    if (channels_first_coder(record_) == coder::text_msg)
+        said_.message_session = true;
+    return true;
+}
+
+bool sdp_intake::is_request_for_renegotiation() const {
+    if (record_.coders.empty() || !call_.channel())
+        return true;
+    const coder_entry &first = record_.coders.front(), &active = call_.channel()->coders.audio();
+    if (!active.coder || !coders_match(active.coder, first.coder) || first.addr != active.addr ||
+        first.port != active.port || record_.key != net_.record.key ||
+        !same_candidates(record_.audio, net_.record.audio))
+        return true;
+    for (const coder_entry& entry : record_.coders) {
+        if (channels_has_stream(net_.record, entry.number))
+            continue;
+        call_.note("sip_call::is_request_for_renegotiation(0x%X) New media types added (%s) ...",
+                   call_.call_number, coder_text(entry.coder));
+        return true;
+    }
+    return false;
+}
+
+// An address of zeros puts on hold (RFC 2543).
+std::optional<sdp_intake::result> sdp_intake::look_at_answer() {
+    if (record_.coders.empty() || entry_has_address(record_.coders.front())) {
+        if (carrier_ == carrier::provisional && session_->audio_direction() == direction::inactive)
+            return result::no_change;
+    } else if (carrier_ == carrier::ack && call_.sig_app.config.registers()) {
+        direction_ = direction::sendonly;
+    } else if (call_.provider.settings.take_zero_addr_for_hold) {
+        direction_ = direction::inactive;
+    }
+    return {};
+}
+
+std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
+    if (record_.coders.empty())
+        return result::unusable;
+    const bool fax = channels_first_coder(record_) == coder::t38udp;
+    if (!entry_has_address(record_.coders.front())) {
+        if (fax) {
+            answer_closed_fax();
+            return result::no_change;
+        }
+        if (call_.provider.settings.take_zero_addr_for_hold)
+            direction_ = direction::inactive;
+    }
+    if (modifies() && news_ == news::none)
+        return answer_as_before();
+    if (modifies() && (direction_ == direction::inactive || call_.app_media.pauses())) {
+        answer_inactive();
+        return result::no_change;
+    }
+    const sip_channel* channel = call_.channel();
+    if (fax && call_.app_media.type() == channels_type::relay && channel &&
+        !channel->preferences.takes_fax() && !channels_has_audio(record_) &&
+        !channel->media.encrypted())
+        return result::rejected;
+    return {};
+}
+
+void sdp_intake::answer_closed_fax() {
+    media_.set_offerer(sip_side::network);
+    if (channels_keep_compatible(app_.record, coder::t38udp))
+        return;
+    app_.clear();
+    app_.record.add_coder(record_.coders.front());
+}
+
+bool sdp_intake::is_protected() const {
+    const channels &ours = app_.record, &theirs = net_.record;
+    return (ours.key.suite && theirs.key.suite) ||
+           (channels_has_fingerprint(ours) && channels_has_fingerprint(theirs));
+}
+
+// No media will flow, so the call layer needn't be asked.
+void sdp_intake::answer_inactive() {
+    const bool offers_srtp = record_.key.suite || channels_has_fingerprint(record_);
+    const bool srtp = offers_srtp && (is_protected() || !session_->mixed_profiles);
+    take_words();
+    media_.set_offerer(sip_side::network);
+    app_.keep_srtp_variant(srtp);
+    channels_prefer_coder(app_.record, record_.coders.front());
+    if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
+        said_.agreed = {}; // a key is due when the sound comes back
+    app_.next_version();
+    call_.hold.peer_offers(direction_);
+}
+
+// With what the call layer has said last. That may have been an offer, with ways to encrypt that
+// this peer has declined.
+sdp_intake::result sdp_intake::answer_as_before() {
+    if (channels_has_audio(record_)) {
+        if (app_.offers())
+            channels_prefer_coder(app_.record, record_.coders.front());
+        app_.keep_srtp_variant(is_protected());
+        if (!record_.key.suite)
+            app_.record.key = {};
+        if (!channels_has_fingerprint(record_))
+            app_.record.audio.fingerprint = app_.record.video.fingerprint = {};
+        take_words();
+        media_.set_offerer(sip_side::network);
+    }
+    return result::no_change;
+}
+
+void sdp_intake::follow_direction() {
+    const direction mode = call_.hold.mode();
+    const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
+    if (direction_ == mode && !both_listen)
+        return;
+    if (media_.is(await_answer, sip_side::network)) {
+        if (direction_ == direction::inactive && mode == direction::sendonly &&
+            call_.state() == sip_call_state::connected)
+            return; // a peer that is held need not listen
+        call_.hold.peer_answers(direction_);
+        return app_.next_version();
+    }
+    call_.hold.peer_offers(direction_);
+    app_.next_version();
+    if (!session_ || net_.empty() || !channels_equal(record_, said_.agreed))
+        return;
+    news_ = std::min(news_, news::direction);
+    if (net_.version != static_cast<uint64_t>(session_->version)) {
+        net_.version = session_->version;
+        app_.next_version();
+    }
+}
+
+void sdp_intake::take_words() {
+    net_.srtp_streams = session_->srtp_streams;
+    net_.words = session_->words;
+    said_.handshakes.keep(net_.words);
+}
+
+void sdp_intake::store_session() {
+    net_.id = session_->id;
+    net_.version = session_->version;
+    net_.words = session_->words;
+}
+
+void sdp_intake::store_offer() {
+    net_.set_offer(record_, text_, session_->mixed_profiles);
+    net_.srtp_streams = session_->srtp_streams;
+    net_.modifying = false;
+    store_session();
+}
+
+void sdp_intake::store_answer(const char* why) {
+    net_.set_answer(record_, text_);
+    net_.srtp_alternatives = session_->mixed_profiles;
+    net_.srtp_streams = session_->srtp_streams;
+    store_session();
+    media_.change_state(answer_received, why);
+}
+
+sdp_intake::result sdp_intake::take_request() {
+    if (!media_.is_idle()) {
+        if (!session_ || !media_.is(await_answer, sip_side::app))
+            return result::rejected;
+        const bool news = has_moved() || !same_candidates(record_.audio, net_.record.audio);
+        store_offer(); // in place of the one that the call layer has not answered yet
+        if (news)
+            call_.app_media.give_channels();
+        return result::handled;
+    }
+    if (said_.message_session)
+        return result::handled;
+    if (news_ != news::media)
+        return answer_as_before();
+    if (session_) {
+        media_.change_state(offer_received);
+        said_.net_before.copy_from(net_);
+        store_offer();
+        media_.set_offerer(sip_side::network);
+        app_.clear();
+    } else if (call_.hold.mode() != direction::inactive) {
+        media_.await_app_offer();
+    }
+    return result::handled;
+}
+
+void sdp_intake::take_response() {
+    // The INVITE has left without the offer that the call layer never gave.
+    if (media_.is(await_offer, sip_side::app) && call_.outgoing && !modifies())
+        media_.set_offerer(sip_side::network);
+
+    if (media_.is(await_answer, sip_side::network) ||
+        media_.is(answer_received, sip_side::network)) {
+        store_answer();
+    } else if (media_.is(await_offer, sip_side::network)) {
+        said_.net_before.copy_from(net_);
+        store_offer();
+        media_.change_state(offer_received);
+    } else if (!media_.is_idle()) {
+        call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
+                   call_.call_number);
+    } else if (news_ != news::none) {
+        take_late_answer();
+    }
+    store_session();
+}
+
+// The peer has another address or key than the other side knows.
+bool sdp_intake::has_moved() const {
+    const channels& before = net_.record;
+    if (record_.coders.empty() || before.coders.empty())
+        return false;
+    const coder_entry &now = record_.coders.front(), &then = before.coders.front();
+    return now.addr != then.addr || now.port != then.port || record_.key != before.key ||
+           record_.audio.fingerprint != before.audio.fingerprint;
+}
+
+// Outside of an exchange: to a re-INVITE that only changed the direction, or from another fork.
+void sdp_intake::take_late_answer() {
+    const bool tell_other_side = call_.app_media.type() == channels_type::remote && has_moved();
+    if (reason_ == sip_reinvite_reason::retrieve ||
+        (reason_ == sip_reinvite_reason::retrieve_notify && tell_other_side)) {
+        media_.set_offerer(sip_side::app);
+        store_answer("MODIFY");
+    } else if (reason_ == sip_reinvite_reason::retrieve_notify) {
+        if (call_.app_media.type() != channels_type::relay || !record_.key.suite ||
+            !call_.channel())
+            return;
+        net_.record.key = said_.agreed.key = record_.key;
+        call_.channel()->media.activate();
+    } else if (!modifies() && net_.answers()) {
+        store_answer("CFNR");
+    }
+}
+
+sdp_intake::result sdp_intake::take(const char* description) {
+    const bool is_request = carrier_ == carrier::request;
+    if (description) {
+        if (!decode(description))
+            return result::unusable;
+        if (const auto early = is_request ? look_at_offer() : look_at_answer())
+            return *early;
+    }
+    follow_direction();
+
+    if (is_request) {
+        if (const result taken = take_request(); taken != result::handled)
+            return taken;
+    } else if (session_ && carrier_ != carrier::ack) {
+        take_response();
+    } else if (session_ && media_.is(await_answer, sip_side::network)) {
+        store_answer();
+    }
+
+    if (!net_.empty())
+        call_.agreement.settle();
+    if (call_.channel() && !net_.empty())
+        call_.channel()->pause.note_music_to(net_.record.coders.front().addr,
+                                             net_.record.coders.front().port);
+    return result::handled;
+}
+
+} // namespace
+
+sip_call_sdp::result sip_call_sdp::read(const char* description, carrier came_in,
+                                        sip_reinvite_reason reason) {
+    call_.note("sip_call::decode_session_description(0x%X) %s ...", call_.call_number,
+               sip_reinvite_reason_name(reason));
+    sip_session_streams before = said_.streams;
+    const result taken = sdp_intake(call_, said_, came_in, reason).take(description);
+    const bool refused = taken == result::unusable || taken == result::rejected;
+    (refused ? said_.streams : said_.streams_before) = std::move(before);
+    if (taken == result::no_change && came_in == carrier::request &&
+        reason == sip_reinvite_reason::modification)
+        said_.net.set_sdp(description);
+    return taken;
+}
+
+} // namespace tarv_os
