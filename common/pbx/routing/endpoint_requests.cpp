@@ -66,8 +66,8 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     return true;
 }
 
-// Transfers at both ends may close a ring of PBXs, in which no phone is left to have media, or to hang
-// up, and where the news of that would go round for ever.
+// Transfers at both ends may close a ring of PBXs, in which no phone is left to have media, or to
+// hang up, and where the news of that would go round for ever.
 bool goes_round(pbx_connector_api& leg) {
     constexpr uint32_t most_mute_parties = 100;
     return leads_to_pbx(leg) && ++leg.marks().mute_parties > most_mute_parties;

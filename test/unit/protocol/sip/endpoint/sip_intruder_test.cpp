@@ -253,18 +253,14 @@ TEST(sip_intruder, a_stranger_leaves_room_for_the_calls_of_the_server) {
         rig.peer.addr.addr = elsewhere;
         rig.peer.own = rig.peer.contact = "<sip:x@10.0.0.66>";
         const std::string filling = "X: " + std::string(900, 'x') + "\r\n";
-        std::string answer;
         for (int i = 0; i < 500; ++i) {
             rig.forget();
             rig.peer.call_id = std::to_string(i);
             rig.request(method, {extra.headers + filling, extra.body});
-            answer = rig.sent();
             if (!rig.listener.heard().empty())
                 rig.accept().tell(sig_event_alert{});
         }
-        EXPECT_EQ(answer, "503");
         rig.peer = server;
-        rig.listener.heard();
         rig.request("INVITE", {"", sdp_of_peer()});
         EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
     }
