@@ -32,6 +32,7 @@ private:
     bool is(sip_media_state state, sip_side whose) const { return media_.is(state, whose); }
 
     outcome meet_open_transaction();
+    outcome meet_closed_streams();
     outcome meet_close();
     outcome meet_unasked_select();
     void drop_positions();
@@ -81,8 +82,9 @@ channels_intake::result channels_intake::take() {
                static_cast<unsigned>(media_.state()));
     if (!record_.coders.empty())
         last_.pauses = false;
-    for (const auto step : {&channels_intake::meet_open_transaction, &channels_intake::meet_close,
-                            &channels_intake::meet_unasked_select})
+    for (const auto step :
+         {&channels_intake::meet_open_transaction, &channels_intake::meet_closed_streams,
+          &channels_intake::meet_close, &channels_intake::meet_unasked_select})
         if (const outcome early = (this->*step)())
             return *early;
     drop_positions();
@@ -143,6 +145,16 @@ channels_intake::outcome channels_intake::meet_open_transaction() {
     call_.note("sip_call::channels_in(0x%X) Postpone new app channels ...", call_.call_number);
     call_.postponed_channels.keep(given_);
     return result::nothing;
+}
+
+// The other party has answered without media, as conferences do first. Its offer follows.
+channels_intake::outcome channels_intake::meet_closed_streams() {
+    const std::vector<coder_entry>& coders = record_.coders;
+    const bool closed = !coders.empty() && entry_has_address(coders.front()) &&
+                        std::ranges::none_of(coders, entry_has_port);
+    if (command_ == proposal && closed && media_.is_idle() && call_.was_connected())
+        return result::nothing;
+    return {};
 }
 
 channels_intake::outcome channels_intake::meet_close() {
@@ -317,8 +329,9 @@ channels_intake::outcome channels_intake::meet_earlier_channels() {
         call_.note("sip_call::channels_in(0x%X) Start reverse negotiation %s...", call_.call_number,
                    call_.state() == sip_call_state::holding ? "while Holding " : "");
     }
-    const bool news =
-        record_.coders.empty() || !sdp_.empty() || moved || is_request_for_renegotiation();
+    const bool leaves = record_.coders.empty() && call_.transfer.is_peer_leaving();
+    const bool news = !leaves && (record_.coders.empty() || !sdp_.empty() || moved ||
+                                  is_request_for_renegotiation());
     if (news && media_.is_idle()) {
         net_.clear();
         app_.clear();

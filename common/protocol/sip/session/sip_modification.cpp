@@ -100,6 +100,10 @@ session_modification::result session_modification::take_request_for_offer() {
         call_.hold.take_retrieve(); // the offer that this was waiting for goes into the 200
         return result::handled;
     }
+    if (call_.media.is(sip_media_state::offer_received, sip_side::app)) {
+        call_.invites.forget_sent(); // it was to come again
+        return result::handled;
+    }
     if (!call_.media.is(sip_media_state::await_answer, sip_side::network))
         return result::rejected;
     call_.media.change_state(sip_media_state::offer_received, "collision"); // ours goes again
@@ -129,6 +133,7 @@ bool session_modification::is_acceptable(result outcome) const {
 void session_modification::by_reinvite(sip_tas_invite& tas) {
     if (call_.transfer.end_refer()) // the peer takes the call back
         call_.give_facility(fty_event_ct_initiate_result{.error = 1});
+    call_.transfer.peer_leaves(false);
     call_.session_timer.read_modification(request_);
     update_identity();
 
