@@ -252,7 +252,7 @@ TEST(sip_intruder, a_stranger_leaves_room_for_the_calls_of_the_server) {
         rig.peer.own = rig.peer.contact = "<sip:x@10.0.0.66>";
         const std::string filling = "X: " + std::string(900, 'x') + "\r\n";
         std::string answer;
-        for (int i = 0; i < 500; ++i) {
+        for (int i = 0; i < 2000; ++i) {
             rig.forget();
             rig.peer.call_id = std::to_string(i);
             rig.request(method, {extra.headers + filling, extra.body});
