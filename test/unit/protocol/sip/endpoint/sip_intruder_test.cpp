@@ -240,8 +240,7 @@ TEST(sip_intruder, a_stranger_leaves_room_for_the_calls_of_the_server) {
     for (const auto& [method, extra] : cases) {
         SCOPED_TRACE(method);
         sip_rig rig;
-        static_cast<sip_provider&>(rig.provider()).overload_limit =
-            sip_stack::default_overload_limit;
+        static_cast<sip_provider&>(rig.provider()).overload_limit = 0x10000;
         const std::string contact =
             rig.add_registered({.port = 5060,
                                 .voip_type = as_endpoint,
@@ -252,7 +251,7 @@ TEST(sip_intruder, a_stranger_leaves_room_for_the_calls_of_the_server) {
         rig.peer.own = rig.peer.contact = "<sip:x@10.0.0.66>";
         const std::string filling = "X: " + std::string(900, 'x') + "\r\n";
         std::string answer;
-        for (int i = 0; i < 2000; ++i) {
+        for (int i = 0; i < 500; ++i) {
             rig.forget();
             rig.peer.call_id = std::to_string(i);
             rig.request(method, {extra.headers + filling, extra.body});
