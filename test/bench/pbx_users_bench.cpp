@@ -68,7 +68,7 @@ RATIO_BENCHMARK(pbx_import_row_among_many);
 // Where everybody sees everybody's calls, 2000 users make four million such pairs.
 static void pbx_pair_that_sees_each_other(benchmark::State& state) {
     constexpr int count = 1000;
-    constexpr double limit = 32;
+    constexpr double limit = 1;
     for (auto _ : state) {
         pbx_rig rig;
         const auto octets_for = [&](const char* name, const char* group) {

@@ -68,7 +68,10 @@ private:
     void set_payload_types(const struct media_config& remote);
     void ice_connected(const ice_path& path, byte_view peer_fingerprint, bool controlling) override;
     void use_path(const media_port& local, byte_view peer_fingerprint, bool controlling);
-    void keys_agreed() override { start_media(); }
+    void keys_agreed() override { // or the handshake has gone on during a negotiation
+        if (awaits_keys_)
+            start_media();
+    }
     void start_media();
     void config_failed(media_failure why) override;
 
@@ -120,6 +123,7 @@ private:
     bool keep_alive_ = false;
     std::optional<bool> begins_handshake_; // whoever controls ICE
     bool started_ = false;                 // path and keys are there
+    bool awaits_keys_ = false;             // for the path
     struct {
         bool sends = true, receives = true;
     } direction_;

@@ -18,20 +18,19 @@ void rtp_channel::ice_initialized(media_transport own) {
 void rtp_channel::local_config(const srtp_key&, const candidate_section& audio,
                                const candidate_section& t38) {
     ice_.abort_connect();
-    security_.abort_handshake();
     ice_.update(audio, t38);
     dtmf_.finish();
     t38_.stop_timers();
     t38_.activate(false);
     rtcp_.stop_timer();
-    started_ = false;
+    started_ = awaits_keys_ = false;
     sockets_.set_primary(ice_.settings.primary);
 }
 
 // ---- The peer's side
 
 void rtp_channel::media_config(const struct media_config& remote) {
-    started_ = false;
+    started_ = awaits_keys_ = false;
     if (remote.media_type == media_type::t38udp && !sockets_.has_t38())
         return config_failed(media_failure::no_t38);
     type_ = remote.media_type;
@@ -50,10 +49,8 @@ void rtp_channel::media_config(const struct media_config& remote) {
     const candidate_section none;
     const candidate_section& peer = remote.peer_ice && !multicast_.port ? *remote.peer_ice : none;
     ice_.abort_connect();
-    if (!security_.shakes_hands_with(peer.fingerprint.view()))
-        security_.abort_handshake();
     if (!has_keys)
-        return;
+        return security_.abort_connect();
 
     if (!peer.candidates.empty() && !ice_.settings.disabled)
         return ice_.connect(peer, {remote.ice_controlling, carries_fax()});
@@ -93,7 +90,8 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
         sockets_.receive_multicast(multicast_);
     else
         sockets_.receive_rtp(local);
-    if (!peer_fingerprint.empty() && security_.has_dtls())
+    awaits_keys_ = !peer_fingerprint.empty() && security_.has_dtls();
+    if (awaits_keys_)
         return security_.connect(!begins_handshake_.value_or(!controlling), peer_fingerprint,
                                  {local, peer_.agreed()});
     if (type_ != media_type::none) // else a negotiation is under way

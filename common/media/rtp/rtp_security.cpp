@@ -128,7 +128,7 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
         return user_.keys_agreed();
     }
     const tls_role role = controlling ? tls_role::server : tls_role::client;
-    if (same_peer && path_ == over && handshaking_ == role)
+    if (same_peer && path_ == over && handshaking_)
         return; // told once more: the peer goes on, too
     // A resumed handshake checks no certificate: the former peer could take the new one's place.
     if (!same_peer)
@@ -150,15 +150,6 @@ void rtp_security::connection_closed(context_t, dtls_error) {
     handshaking_.reset();
     std::erase_if(associations_,
                   [&](const association& a) { return a.is(peer_fingerprint_, path_); });
-}
-
-bool rtp_security::shakes_hands_with(byte_view peer_fingerprint) const {
-    return handshaking_ && std::ranges::equal(peer_fingerprint_, peer_fingerprint);
-}
-
-void rtp_security::abort_handshake() {
-    if (!find(peer_fingerprint_, path_))
-        abort_connect();
 }
 
 void rtp_security::abort_connect() {

@@ -47,8 +47,6 @@ public:
     // keys_agreed() follows, or a failure. With a certificate and on a path that have had their
     // handshake, the keys from there go on (RFC 5763, section 6.6).
     void connect(bool controlling, byte_view peer_fingerprint, const path& over = {});
-    bool shakes_hands_with(byte_view peer_fingerprint) const;
-    void abort_handshake(); // but not an association that is complete
     void abort_connect();
     bool receive(const media_arrival& arrival, const packet& datagram, // false: it isn't DTLS
                  dtls::place from = dtls::place::expected);

@@ -66,7 +66,7 @@ bool t30::on_t(const t30_event& e) {
         stop_cng();
         return go(command_rec);
     }
-    if (e.is(input::no_command) && hears_v21() && t1_.running())
+    if (e.is(input::no_command) && hears_v21())
         return go(command_rec);
     if (e.is(input::no_command) && fcs_errors_)
         return true;

@@ -10,50 +10,78 @@ namespace tarv_os {
 
 static constinit uint64_t last_peer_number = 0;
 
-// ---- Sets of peers
-
-static auto place_in(auto& peers, const group_peers& peer) {
-    return std::ranges::lower_bound(peers, peer.number(), {}, &group_peers::number);
-}
-
-static bool contains(const auto& peers, const group_peers& peer) {
-    const auto place = place_in(peers, peer);
-    return place != peers.end() && *place == &peer;
-}
-
-static bool add(auto& peers, group_peers& peer) {
-    const auto place = place_in(peers, peer);
-    if (place != peers.end() && *place == &peer)
-        return false;
-    peers.insert(place, &peer);
-    return true;
-}
-
-static bool remove(auto& peers, const group_peers& peer) {
-    const auto place = place_in(peers, peer);
-    if (place == peers.end() || *place != &peer)
-        return false;
-    peers.erase(place);
-    return true;
-}
-
-// ---- What he sees
+// ---- Who sees whom
 
 static bool is_out(const membership_record& membership) {
     return membership.dyn == membership_record::dynamic::out;
 }
 
+// In a large group each sees the oldest others, and is seen by as many.
+class sight_in_group {
+public:
+    explicit sight_in_group(const pbx_group& group)
+        : members_(group.members()), watchers_(group.active_members()) {}
+
+    bool lets_see(uint64_t watcher, uint64_t other) const {
+        return members_.include(other, watcher) && watchers_.include(watcher, other);
+    }
+
+private:
+    struct oldest {
+        explicit oldest(const std::map<uint64_t, pbx_group::member>& all) {
+            if (all.size() <= group_peers::max_peers)
+                return;
+            const auto at = std::next(all.begin(), group_peers::max_peers - 1);
+            last = at->first;
+            next = std::next(at)->first;
+        }
+        bool include(uint64_t one, uint64_t himself) const { // who doesn't count
+            return one <= (himself <= last ? next : last);
+        }
+        uint64_t last = UINT64_MAX, next = UINT64_MAX;
+    };
+    const oldest members_, watchers_;
+};
+
 group_peers::group_peers(pbx_user& user) : user_(user), number_(++last_peer_number) {}
+
+group_peers::peer_set group_peers::peers(direction which) const {
+    const bool watched = which == direction::watched;
+    peer_set found;
+    for (const named_ref<pbx_group>& group : groups_) {
+        const pbx_group::member& himself = group->members().at(number_);
+        if (himself.out || (watched && !himself.active))
+            continue;
+        const sight_in_group sight(*group);
+        for (const auto& [number, member] : watched ? group->members() : group->active_members())
+            if (!member.out && number != number_ &&
+                (watched ? sight.lets_see(number_, number) : sight.lets_see(number, number_)))
+                found.push_back(&member.user->peers());
+    }
+    if (groups_.size() > 1) {
+        std::ranges::sort(found, {}, &group_peers::number);
+        const auto repeated = std::ranges::unique(found);
+        found.erase(repeated.begin(), repeated.end());
+    }
+    found.resize(std::min(found.size(), max_peers));
+    return found;
+}
 
 std::vector<pbx_user*> group_peers::watched() const {
     std::vector<pbx_user*> users;
-    for (const group_peers* peer : watched_)
+    for (const group_peers* peer : peers(direction::watched))
         users.push_back(&peer->user_);
     return users;
 }
 
 bool group_peers::watches(const pbx_user& other) const {
-    return contains(watched_, other.peers());
+    const uint64_t number = other.peers().number_;
+    return number != number_ && std::ranges::any_of(groups_, [&](const auto& group) {
+               const auto member = group->members().find(number);
+               return member != group->members().end() && !member->second.out &&
+                      group->active_members().contains(number_) &&
+                      sight_in_group(*group).lets_see(number_, number);
+           });
 }
 
 std::vector<std::string> group_peers::group_names() const {
@@ -70,37 +98,23 @@ bool group_peers::is_active_in(std::string_view group) const {
     });
 }
 
-// ---- The relation
+// ---- What changes
 
 void group_peers::update_group_peers() {
+    const relation before = relation_now();
     std::vector<named_ref<pbx_group>> groups;
-    peer_set watched, watching;
-    const auto collect = [this](peer_set& into, const auto& members) {
-        for (const auto& [number, member] : members)
-            if (!member.out && number != number_)
-                into.push_back(&member.user->peers());
-    };
     for (const membership_record& membership : std::vector(user_.record().groups)) {
         pbx_group& group = *groups.emplace_back(user_.location().groups().get(membership.name));
         group.enter(number_, {&user_, membership.active, is_out(membership)});
-        if (is_out(membership))
-            continue;
-        if (membership.active)
-            collect(watched, group.members());
-        collect(watching, group.active_members());
-    }
-    for (peer_set* peers : {&watched, &watching}) { // of several groups
-        std::ranges::sort(*peers, {}, &group_peers::number);
-        const auto repeated = std::ranges::unique(*peers);
-        peers->erase(repeated.begin(), repeated.end());
     }
     join(std::move(groups));
-    relate(watched, watching);
+    tell_differences(before, relation_now());
 }
 
 void group_peers::end() {
+    const relation before = relation_now();
     join({});
-    relate({}, {});
+    tell_differences(before, {});
     user_observers_.tell(&pbx_user_info::user_removed, user_);
 }
 
@@ -110,34 +124,31 @@ void group_peers::join(std::vector<named_ref<pbx_group>> groups) {
             old->leave(number_);
 }
 
-void group_peers::relate(const peer_set& watched, const peer_set& watching) {
-    for (group_peers* peer : peer_set(watched_))
-        if (!contains(watched, *peer))
-            unwatch(*peer);
-    for (group_peers* peer : peer_set(watching_))
-        if (!contains(watching, *peer))
-            peer->unwatch(*this);
-    for (group_peers* peer : watched)
-        watch(*peer);
-    for (group_peers* peer : watching)
-        peer->watch(*this);
+void group_peers::tell_differences(const relation& before, const relation& now) {
+    const auto only_in = [](const peer_set& some, const peer_set& others) {
+        peer_set rest;
+        std::ranges::set_difference(some, others, std::back_inserter(rest), {},
+                                    &group_peers::number, &group_peers::number);
+        return rest;
+    };
+    for (const group_peers* peer : only_in(before.watched, now.watched))
+        tell_lost(*peer);
+    for (group_peers* peer : only_in(before.watching, now.watching))
+        peer->tell_lost(*this);
+    for (const group_peers* peer : only_in(now.watched, before.watched))
+        tell_found(*peer);
+    for (group_peers* peer : only_in(now.watching, before.watching))
+        peer->tell_found(*this);
 }
 
-void group_peers::watch(group_peers& other) {
-    if (watched_.size() >= max_peers || other.watching_.size() >= max_peers ||
-        !add(watched_, other))
-        return;
-    add(other.watching_, *this);
+void group_peers::tell_found(const group_peers& other) {
     user_observers_.tell(&pbx_user_info::user_added, &other.user_);
     other.user_.calls().each_leg([&](pbx_connector_api& leg, const leg_start& start) {
         leg_observers_.tell(&pbx_group_connector_info::group_connector_added, leg, start);
     });
 }
 
-void group_peers::unwatch(group_peers& other) {
-    if (!remove(watched_, other))
-        return;
-    remove(other.watching_, *this);
+void group_peers::tell_lost(const group_peers& other) {
     user_observers_.tell(&pbx_user_info::user_removed, other.user_);
     other.user_.calls().each_leg([&](pbx_connector_api& leg, const leg_start&) {
         leg_observers_.tell(&pbx_group_connector_info::group_connector_deleted, leg);
@@ -174,7 +185,7 @@ std::vector<const group_peers*> group_peers::audience() const {
             all.push_back(&peer);
     };
     add_listening(*this);
-    for (const group_peers* peer : watching_)
+    for (const group_peers* peer : peers(direction::watching))
         add_listening(*peer);
     return all;
 }

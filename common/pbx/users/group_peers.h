@@ -36,19 +36,26 @@ public:
     void tell_leg_deleted(pbx_connector_api& leg) const;
 
 private:
-    using peer_set = std::vector<group_peers*>; // by their numbers; small, where all see all
+    using peer_set = std::vector<group_peers*>; // by their numbers
+    enum class direction : uint8_t { watched, watching };
+    struct relation {
+        peer_set watched, watching;
+    };
 
+    // Found in the groups whenever it is asked for: where all see all, it would fill the memory.
+    peer_set peers(direction which) const;
+    relation relation_now() const {
+        return {peers(direction::watched), peers(direction::watching)};
+    }
     void join(std::vector<named_ref<pbx_group>> groups);
-    void relate(const peer_set& watched, const peer_set& watching);
-    void watch(group_peers& other);
-    void unwatch(group_peers& other);
+    void tell_differences(const relation& before, const relation& now);
+    void tell_found(const group_peers& other);
+    void tell_lost(const group_peers& other);
     std::vector<const group_peers*> audience() const;
 
     pbx_user& user_;
     const uint64_t number_;
     std::vector<named_ref<pbx_group>> groups_;
-    peer_set watched_;
-    peer_set watching_;
     observer_list<pbx_user_info> user_observers_;
     observer_list<pbx_group_connector_info> leg_observers_;
 };

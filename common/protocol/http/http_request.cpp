@@ -10,6 +10,7 @@ constexpr uint32_t http_idle_ticks = 9000;
 constexpr uint32_t timestamps_per_second = 8000;
 constexpr int http_max_unstored = 50000;
 constexpr size_t http_max_unsent = 1000000;
+constexpr size_t http_max_unsent_messages = 100000; // a websocket may be anybody's
 
 // ---- The connection
 
@@ -53,8 +54,9 @@ void http_request::serial_event(serial* sender, event& e) {
 
 // A client that sends faster than its upload is stored, or doesn't read its answers, has to wait.
 bool http_request::has_enough() const {
-    return socket_.unsent() > http_max_unsent ||
-           (servlet_ && servlet_->unstored() > http_max_unstored);
+    const size_t most =
+        state_ == http_method::websocket ? http_max_unsent_messages : http_max_unsent;
+    return socket_.unsent() > most || (servlet_ && servlet_->unstored() > http_max_unstored);
 }
 
 void http_request::serial_timeout(context_t context) {

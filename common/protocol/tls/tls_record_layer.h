@@ -30,6 +30,7 @@ public:
     bool takes_application_data() const { return application_data_allowed_; }
 
     void recv_record(packet record); // a whole one
+    int buffered() const { return handshake_.length(); }
     void recv_sslv2_hello(const packet& record);
 
     void send_application_data(packet data);

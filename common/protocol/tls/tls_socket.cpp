@@ -148,6 +148,7 @@ void tls_socket::on_accept_complete(socket_event_accept_complete&) {
         return;
     copy_ends();
     read_header();
+    provider_.callers.add(*this);
 }
 
 // ---- The end of a handshake
@@ -161,6 +162,7 @@ void tls_socket::handshake_done() {
     if (connected_)
         return;
     connected_ = true;
+    provider_.callers.remove(*this);
     send_pending_ = false;
     const bool server = context_->role() == tls_role::server;
     const bool known =
@@ -242,6 +244,7 @@ void tls_socket::take_header(const packet& header) {
         return read_header();
     state_ = state::reading_body;
     to_tcp(socket_event_recv{.count = body_length_});
+    hold(static_cast<size_t>(body_length_ + records_->buffered()));
 }
 
 void tls_socket::take_body(packet body) {
@@ -358,6 +361,7 @@ void tls_socket::end_lost_send() {
 }
 
 void tls_socket::return_tcp() {
+    provider_.callers.remove(*this);
     if (tcp_)
         send(provider_.tcp(), serial_event_close{.closing = std::exchange(tcp_, nullptr)});
 }

@@ -2,12 +2,13 @@
 #pragma once
 
 #include "common/protocol/inet/socket.h"
+#include "common/protocol/inet/strangers.h"
 #include "common/protocol/tls/tls_record_layer.h"
 
 namespace tarv_os {
 
 // Owns its TCP socket, which it gives back to the IP provider when that has closed.
-class tls_socket final : public socket {
+class tls_socket final : public socket, public stranger {
 public:
     static void describe(const void* object, packet& into);
     MEM_CLASS_DESCRIBED(tls_socket, "tls_socket", describe)
@@ -17,6 +18,7 @@ public:
 
     void serial_event(serial* sender, event& e) override;
     bool is_closed() const { return state_ == state::closed; } // and may be deleted
+    void drop() { records_->fail(tls_close_reason::connection); }
     void abandon(); // its user is gone: it closes by itself, and then asks to be deleted
 
     // ---- For its record layer

@@ -13,6 +13,7 @@ static const char* word_at(arguments args, size_t i) {
 
 tls_socket_provider::tls_socket_provider(arguments args)
     : module_entity(args[0]), socket_provider("TLS", 0, false, this),
+      callers([](stranger& one) { static_cast<tls_socket&>(one).drop(); }),
       tcp_(modman::find_interface<socket_provider>(word_at(args, 2))),
       certificates_(modman::find_interface<certificate_manager>(word_at(args, 3))),
       log_receiver_(modman::find_serial(word_at(args, 4))),

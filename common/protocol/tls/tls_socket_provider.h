@@ -4,6 +4,7 @@
 #include "common/os/config.h"
 #include "common/os/module.h"
 #include "common/protocol/inet/socket.h"
+#include "common/protocol/inet/strangers.h"
 #include "common/protocol/tls/tls_session_cache.h"
 
 #include <map>
@@ -37,6 +38,8 @@ public:
     certificate_manager* certificates() { return certificates_; } // null: there are none
     serial* error_log() { return log_ ? log_receiver_.get() : nullptr; }
     bool captures() const { return pcap_; } // what they send and receive
+
+    strangers callers; // whose first handshake isn't finished
 
     // The session with that id, or without one the first that a client may offer, goes into the
     // context. A socket that checks certificates gets none that was made without the check.

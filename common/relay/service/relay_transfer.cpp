@@ -223,8 +223,13 @@ packet_list transfer_setup_facility(const relay_entity& call) {
         fty_event_ct_setup{call.ids.transfer_id(), source ? source->remote : party_number()});
 }
 
+// Who joins the party by an identity tells him so. That of a SIP phone's transfer is known to its own
+// stack alone.
 static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result& result) {
-    if (release_transferring_user(call, result) && !call.ids.transfer_id())
+    const relay_connector* const source = call.transfer.source;
+    const bool is_told =
+        call.ids.transfer_id() && !(source && source->speaks(voip_protocol::sip));
+    if (release_transferring_user(call, result) && !is_told)
         call.incoming.send_facility(
             fty_event_ct_complete{.redirection = {call.outgoing.remote, call.outgoing.reg_name}});
 }

@@ -73,4 +73,27 @@ TEST(outside_line, who_has_reached_himself_joins_both_ends_and_the_call_is_over)
     }
 }
 
+// His carrier plays him music, and never says that this has ended.
+TEST(outside_line, whom_a_stranger_holds_and_sends_to_another_is_heard_there) {
+    for (const phone_stack stack : {phone_stack::sip, phone_stack::h323}) {
+        two_devices rig(ip_version::ip4);
+        const outside_line line(rig);
+        desk_phone anna = rig.add_phone(rig.first, stack, "anna", "hers"), carl = line.add_phone();
+        run_for(10 * ticks_per_second);
+        desk_phone::conversation &out = anna.dial("0777"), &in = carl.answer();
+        run_for(ticks_per_second);
+        carl.hold(in, desk_phone::hold_kind::told);
+        run_for(ticks_per_second);
+        EXPECT_TRUE(out.is_held);
+        carl.transfer(in, "778");
+        desk_phone::conversation& next = carl.answer();
+        run_for(4 * ticks_per_second);
+        EXPECT_FALSE(out.is_held);
+        EXPECT_TRUE(desk_phone::talk(out, next));
+        anna.hang_up(out);
+        run_for(ticks_per_second);
+        EXPECT_TRUE(in.over && next.over);
+    }
+}
+
 } // namespace tarv_os

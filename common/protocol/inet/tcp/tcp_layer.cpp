@@ -89,6 +89,14 @@ void tcp_layer::enter(tcp_socket& socket) {
     table.enter(socket);
 }
 
+// Anybody can open and close connections as fast as he likes.
+void tcp_layer::let_linger(tcp_socket& socket) {
+    constexpr size_t most_lingering = 4096;
+    lingering_.put_tail(socket);
+    if (lingering_.count() > most_lingering)
+        delete_socket(*lingering_.first());
+}
+
 void tcp_layer::address_removed(const ip_addr& address) {
     if (ip_addr_is_any(address))
         return;

@@ -4,6 +4,7 @@
 // work. Only tcp_segment sees the bytes of a header.
 #pragma once
 
+#include "common/lib/list.h"
 #include "common/protocol/inet/core/socket_layer.h"
 #include "common/protocol/inet/tcp/tcp_mib.h"
 #include "common/protocol/inet/tcp/tcp_segment.h"
@@ -11,6 +12,7 @@
 namespace tarv_os {
 
 class tcp_socket;
+struct tcp_lingering : list_element {};
 
 struct tcp_settings {
     struct keep_alive {
@@ -53,6 +55,7 @@ public:
     void enter(tcp_socket& socket);                 // it stays out when its key is in use
     void transmit(const tcp_socket& socket, tcp_segment segment);
     void refuse(const socket_key& ends, const tcp_segment& segment);
+    void let_linger(tcp_socket& socket); // nobody else has it any more
     void log(tcp_socket& socket, const char* what, const socket_key& ends);
 
 private:
@@ -63,6 +66,7 @@ private:
     packet encode(const socket_key& ends, tcp_segment segment) const;
 
     tcp_settings settings_;
+    list<tcp_socket, tcp_lingering> lingering_; // the oldest first
     port_range ports_{2048, 65535};
     port_range nat_ports_;
     tcp_mib mib_{sockets_};

@@ -276,6 +276,7 @@ bool tcp_socket::may_delete() {
                                     local_port, remote_port, state_, sender_.output_state())
                              .c_str());
     released_ = true;
+    layer_.let_linger(*this);
     return false;
 }
 
@@ -301,8 +302,10 @@ void tcp_socket::on_closing_timeout() {
         return abort(sender_.buffered() ? socket_event_shutdown::lost : 0);
     if (state_ != tcp_state::closed)
         enter(tcp_state::closed);
-    if (released_)
+    if (released_) {
+        tcp_lingering::remove();
         layer_.send_bound(serial_event_close{this});
+    }
 }
 
 void tcp_socket::start_keep_alive() {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "common/protocol/inet/core/ip_socket.h"
+#include "common/protocol/inet/tcp/tcp_layer.h"
 #include "common/protocol/inet/tcp/tcp_listener.h"
 #include "common/protocol/inet/tcp/tcp_receiver.h"
 #include "common/protocol/inet/tcp/tcp_sender.h"
@@ -11,7 +12,7 @@
 
 namespace tarv_os {
 
-class tcp_socket final : public ip_socket, tcp_sender::link {
+class tcp_socket final : public ip_socket, public tcp_lingering, tcp_sender::link {
 public:
     static void describe(const void* object, packet& into);
     MEM_CLASS_DESCRIBED(tcp_socket, "tcp_socket", describe)

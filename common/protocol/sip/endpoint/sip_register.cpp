@@ -185,7 +185,7 @@ void sip_registration::remove(sip_tas& tas, bool all_bindings) {
     std::erase(leaving, &client_);
     leaving.push_back(&client_);
     for (const sip_client* each : leaving)
-        if (!each->registration.may_change(tas))
+        if (!each->admission.comes_from_phone(tas) && !each->registration.may_change(tas))
             return;
 
     log("UNREGISTER-IN", client_.remote());

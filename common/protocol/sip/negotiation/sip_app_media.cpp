@@ -72,14 +72,13 @@ call_media sip_app_media::channels_out() {
     }
     if (media.is(answer_received, sip_side::network)) {
         media.change_state(idle);
-        if (std::exchange(last_.has_chosen, false)) {
+        const auto wanted = std::exchange(last_.wanted_answer, channels_command::select);
+        if (wanted == channels_command::none) {
             call_.note("sip_call::channels_out(0x%X) Don't provide channels answer.", number);
             return {};
         }
         call_.note("sip_call::channels_out(0x%X) Provide channels answer ...", number);
-        return hand_out(std::exchange(last_.wants_proposal, false) ? channels_command::proposal
-                                                                   : channels_command::select,
-                        said_.net.record);
+        return hand_out(wanted, said_.net.record);
     }
     if (media.state() == answer_received && call_.channel() &&
         call_.channel()->coders.audio().coder) {

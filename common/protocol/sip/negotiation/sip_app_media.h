@@ -10,13 +10,11 @@ namespace tarv_os {
 struct sip_app_channels {
     channels_type type = channels_type::none; // LOCAL, REMOTE or RELAY once it is known
     channels_descriptor offer{sip_side::app}; // the last PROPOSAL
-    bool had_sdp = false;                     // the last event, whether or not it had channels
-    bool wants_proposal = false;              // in place of the peer's answer
-    bool has_chosen = false;                  // so it needs no answer
-    bool no_address = false;                  // which is why this side only sends
-    bool none_now = false;                    // the party there has taken its media down
-    bool pauses = false;                      // and hasn't answered the offer that followed
-    bool moved = false;                       // the next ones are news, whatever they say
+    channels_command wanted_answer = channels_command::select; // of the peer; none: it has chosen
+    bool had_sdp = false;    // the last event, whether or not it had channels
+    bool no_address = false; // which is why this side only sends
+    bool pauses = false;     // the party there has taken its media down
+    bool moved = false;      // the next ones are news, whatever they say
 };
 
 class sip_app_media {
@@ -27,12 +25,12 @@ public:
     bool is_local() const { return media_end_here(last_.type); }
     const channels_descriptor& last_offer() const { return last_.offer; }
     bool had_sdp() const { return last_.had_sdp; }
-    bool pauses() const { return last_.pauses; } // so it answers no offer before it goes on
+    // It answers no offer of the peer before it goes on. Only what was open then may get an answer.
+    bool pauses() const { return last_.pauses; }
     // Else it doesn't hear what the peer has said last.
-    bool listens() const { return !last_.none_now && !last_.has_chosen; }
-    void note_silence() { last_.pauses = last_.none_now; }
+    bool listens() const { return !last_.pauses && last_.wanted_answer != channels_command::none; }
 
-    void begin_exchange() { last_.wants_proposal = last_.has_chosen = false; }
+    void begin_exchange() { last_.wanted_answer = channels_command::select; }
 
     enum class result : uint8_t { nothing, processed, awaits_ports };
     // What an event says of media enters the exchange: sip_app_media_in.cpp. The event that must

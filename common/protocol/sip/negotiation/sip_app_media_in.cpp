@@ -80,7 +80,7 @@ channels_intake::result channels_intake::take() {
                !sdp_.empty(), static_cast<unsigned>(record_.type),
                static_cast<unsigned>(media_.state()));
     if (!record_.coders.empty())
-        last_.none_now = last_.pauses = false;
+        last_.pauses = false;
     for (const auto step : {&channels_intake::meet_open_transaction, &channels_intake::meet_close,
                             &channels_intake::meet_unasked_select})
         if (const outcome early = (this->*step)())
@@ -183,7 +183,7 @@ channels_intake::outcome channels_intake::meet_unasked_select() {
         return result::nothing;
     if (last_.type == channels_type::relay && coders_match(first, channel_.coders.audio().coder))
         return result::nothing;
-    last_.none_now = !first && record_.type == channels_type::remote;
+    last_.pauses = !first && record_.type == channels_type::remote;
     record_.coders.clear();
     command_ = request;
     return {};
@@ -406,8 +406,7 @@ void channels_intake::open_exchange() {
     media_.change_state(offer_received);
     app_.next_version();
     media_.set_offerer(sip_side::app);
-    last_.wants_proposal = command_ == request;
-    last_.has_chosen = command_ == select;
+    last_.wanted_answer = command_ == request ? proposal : command_ == select ? none : select;
 }
 
 void channels_intake::take_awaited_offer() {

@@ -95,16 +95,22 @@ void sip_call_hold::peer_retrieves() {
     call_.give_facility(fty_event_remote_retrieve{});
 }
 
+// New media will tell the peer.
+void sip_call_hold::other_party_has_changed() {
+    if (told_ == notice::in_sdp && mode_ == direction::sendonly)
+        change_mode(direction::sendrecv);
+}
+
 void sip_call_hold::take_facility(const event& facility) {
     const auto turn = [&](direction from, direction to) {
         if (mode_ == from)
             change_mode(to);
     };
     if (facility.is<fty_event_hold_notify>()) {
-        told_of_hold_ = true;
+        told_ = notice::in_sdp;
         turn(direction::sendrecv, direction::sendonly);
     } else if (facility.is<fty_event_retrieve_notify>()) {
-        told_of_hold_ = false;
+        told_ = notice::none;
         turn(direction::sendonly, direction::sendrecv);
     } else if (facility.is<fty_event_remote_hold>()) {
         if (call_.state() == sip_call_state::connected)

@@ -20,14 +20,20 @@ public:
     void peer_retrieves();
     void take_facility(const event& facility); // a hold or a retrieval by the call layer
 
-    // The peer is only held to tell it so.
-    void hold_for_notify(bool held) { held_for_notify_ = held; }
-    bool held_for_notify() const { return held_for_notify_; }
-    // The peer knows that the other party holds him. His own offers don't change that.
-    bool told_of_hold() const { return told_of_hold_; }
-    void note_told(const text& sdp) { // which may come from him who holds on the other side
-        told_of_hold_ |= str::contains(sdp.view(), "a=sendonly");
+    // What the peer knows of the other party, who holds him. His own offers don't change that.
+    enum class notice : uint8_t {
+        none,
+        in_sdp,  // "sendonly"
+        by_hold, // he is held here, only to tell him so
+    };
+    notice told() const { return told_; }
+    void note_told(notice what) { told_ = what; }
+    void note_told(const text& sdp) { // which may come from him who holds
+        if (str::contains(sdp.view(), "a=sendonly"))
+            told_ = notice::in_sdp;
     }
+    void other_party_has_changed(); // and the new one doesn't hold
+
     // The next offer ends a hold, whatever else it says.
     void retrieve_with_offer() { offer_retrieves_ = true; }
     bool take_retrieve() { return std::exchange(offer_retrieves_, false); }
@@ -39,8 +45,7 @@ private:
 
     sip_call& call_;
     sdp::direction mode_ = sdp::direction::inactive;
-    bool held_for_notify_ = false;
-    bool told_of_hold_ = false;
+    notice told_ = notice::none;
     bool offer_retrieves_ = false;
     bool retrieve_notify_due_ = false;
 };

@@ -55,16 +55,15 @@ void sip_call_media::set_offerer(sip_side offerer) {
 }
 
 void sip_call_media::await_app_offer() {
-    const channels& peer = net().record;
-    plain_peer_asks_ = channels_has_audio(peer) && !peer.key.suite &&
-                       !channels_has_fingerprint(peer) && !call_.client()->peer.same_make();
     change_state(sip_media_state::await_offer);
     set_offerer(sip_side::app);
     forget_both();
 }
 
 void sip_call_media::keep_asked_offer_plain() {
-    if (said_.app.offers() && std::exchange(plain_peer_asks_, false))
+    const channels& peer = net().record;
+    if (said_.app.offers() && channels_has_audio(said_.agreed) && !peer.key.suite &&
+        !channels_has_fingerprint(peer) && !call_.client()->peer.same_make())
         drop_srtp();
 }
 
@@ -142,11 +141,10 @@ void sip_call_media::speak_for_silent_peer() {
 }
 
 void sip_call_media::speak_for_app() {
-    channels echo{.type = app().record.type};
+    channels echo{.type = app().record.type, .key = net().record.key};
     if (!net().empty())
         echo.add_coder(net().record.coders.front());
     said_.app.set_answer(echo);
-    call_.app_media.note_silence();
     said_.app.next_version();
     change_state(sip_media_state::answer_received);
 }

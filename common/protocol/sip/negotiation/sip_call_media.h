@@ -97,7 +97,6 @@ private:
     sip_call& call_;
     sip_descriptions& said_;
     sip_media_state state_ = sip_media_state::idle;
-    bool plain_peer_asks_ = false; // for an offer
 };
 
 } // namespace tarv_os

@@ -61,8 +61,7 @@ private:
     channels record_;
     std::optional<sdp::session> session_; // none without a description
     direction direction_ = direction::sendrecv;
-    bool unchanged_ = false;
-    bool only_direction_ = false;
+    enum class news : uint8_t { none, direction, media } news_ = news::media;
 };
 
 bool sdp_intake::decode(const char* description) {
@@ -85,8 +84,9 @@ bool sdp_intake::decode(const char* description) {
     if (direction_ == direction::sendonly && call_.provider.settings.take_sendonly_as_inactive &&
         !same_make)
         direction_ = direction::inactive;
-    unchanged_ = !net_.empty() && id == net_.id && version <= net_.version &&
-                 !is_request_for_renegotiation();
+    if (!net_.empty() && id == net_.id && version <= net_.version &&
+        !is_request_for_renegotiation())
+        news_ = news::none;
     if (channels_first_coder(record_) == coder::text_msg)
         said_.message_session = true;
     return true;
@@ -135,7 +135,7 @@ std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
         if (call_.provider.settings.take_zero_addr_for_hold)
             direction_ = direction::inactive;
     }
-    if (modifies() && unchanged_)
+    if (modifies() && news_ == news::none)
         return answer_as_before();
     if (modifies() && (direction_ == direction::inactive || call_.app_media.pauses())) {
         answer_inactive();
@@ -208,8 +208,10 @@ void sdp_intake::follow_direction() {
     }
     call_.hold.peer_offers(direction_);
     app_.next_version();
-    only_direction_ = session_ && !net_.empty() && channels_equal(record_, said_.agreed);
-    if (only_direction_ && net_.version != static_cast<uint64_t>(session_->version)) {
+    if (!session_ || net_.empty() || !channels_equal(record_, said_.agreed))
+        return;
+    news_ = std::min(news_, news::direction);
+    if (net_.version != static_cast<uint64_t>(session_->version)) {
         net_.version = session_->version;
         app_.next_version();
     }
@@ -254,7 +256,7 @@ sdp_intake::result sdp_intake::take_request() {
     }
     if (said_.message_session)
         return result::handled;
-    if (unchanged_ || only_direction_)
+    if (news_ != news::media)
         return answer_as_before();
     if (session_) {
         media_.change_state(offer_received);
@@ -283,7 +285,7 @@ void sdp_intake::take_response() {
     } else if (!media_.is_idle()) {
         call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
                    call_.call_number);
-    } else if (!unchanged_) {
+    } else if (news_ != news::none) {
         take_late_answer();
     }
     store_session();

@@ -39,6 +39,8 @@ std::string name_at(str::view domain, const ucs2_text& name) {
 
 class call_services {
 public:
+    using notice = sip_call_hold::notice;
+
     call_services(sip_client& client, sip_call& call) : client_(client), call_(call) {}
 
     void run(event facility);
@@ -77,7 +79,7 @@ void call_services::run(event facility) {
     if (facility.is<fty_event_hold_notify, fty_event_retrieve_notify>())
         return on_hold_notification(std::move(facility));
     if (facility.is<fty_event_remote_hold, fty_event_remote_retrieve>()) {
-        call_.hold.hold_for_notify(false);
+        call_.hold.note_told(notice::none);
         if (must_wait())
             call_.postponed_facilities.add_hold(std::move(facility));
         else
@@ -173,6 +175,7 @@ void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) 
 
 // The call has a new identity by now, which the peer is told of (RFC 4916).
 void call_services::on_ct_complete(fty_event_ct_complete& complete) {
+    call_.hold.other_party_has_changed();
     if (must_wait()) {
         call_.postponed_facilities.add(std::move(complete));
         return;
@@ -217,7 +220,7 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
 void call_services::on_hold_notification(event notification) {
     const sip_settings& settings = client_.provider.settings;
     const bool held = notification.is<fty_event_hold_notify>();
-    const bool ends_own_hold = !held && call_.hold.held_for_notify();
+    const bool ends_own_hold = !held && call_.hold.told() == notice::by_hold;
     if (settings.no_hr_notify || (call_.state() == sip_call_state::holding && !ends_own_hold))
         return;
     if (must_wait()) {
@@ -226,7 +229,7 @@ void call_services::on_hold_notification(event notification) {
     }
     if (!settings.hold_notify_as_inactive && !ends_own_hold)
         return hold_or_retrieve(notification);
-    call_.hold.hold_for_notify(held);
+    call_.hold.note_told(held ? notice::by_hold : notice::none);
     hold_or_retrieve(held ? event(fty_event_remote_hold{}) : event(fty_event_remote_retrieve{}));
 }
 
@@ -239,7 +242,7 @@ void call_services::hold_or_retrieve(const event& facility) {
             client_.name(), client_.level());
         return call_.hold.take_facility(facility);
     }
-    if (facility.is<fty_event_retrieve_notify>() && !call_.hold.told_of_hold() &&
+    if (facility.is<fty_event_retrieve_notify>() && call_.hold.told() == notice::none &&
         call_.hold.mode() == sdp::direction::sendrecv)
         return;
 

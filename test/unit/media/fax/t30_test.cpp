@@ -181,24 +181,29 @@ TEST(t30, tells_an_early_farewell_from_one_after_the_document) {
     }
 }
 
-TEST(t30, gives_up_who_falls_silent_within_his_first_signal) {
-    t30_dialogue fax(false);
-    fax.signal(fax_indicator::v21_preamble);
-    run_for(40 * ticks_per_second);
-    EXPECT_EQ(fax.report.status, fax_status::aborted);
-    EXPECT_EQ(fax.report.cause, fax_cause::no_response);
-}
-
 // Nobody ends the call for him.
-TEST(t30, gives_up_who_falls_silent_within_a_page_or_behind_it) {
-    for (const bool behind : {false, true}) {
-        t30_dialogue fax(true);
-        EXPECT_EQ(fax.agree_on("00461e"), "CFR");
-        fax.signal(behind ? fax_indicator::v21_preamble : fax.training);
-        if (behind)
+TEST(t30, gives_up_who_falls_silent_within_a_signal) {
+    using enum fax_indicator;
+    const struct {
+        const char* when;
+        bool receives;
+        fax_indicator signal;
+        fax_cause cause;
+    } cases[] = {{"at first", false, v21_preamble, fax_cause::no_response},
+                 {"in a page", true, t30_dialogue::training, fax_cause::timeout},
+                 {"behind its end", true, v21_preamble, fax_cause::timeout}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.when);
+        t30_dialogue fax(c.receives);
+        if (c.receives) {
+            EXPECT_EQ(fax.agree_on("00461e"), "CFR");
+        }
+        fax.signal(c.signal);
+        if (c.receives && c.signal == v21_preamble)
             fax.send_frame(t30_input::mps);
         run_for(120 * ticks_per_second);
-        EXPECT_EQ(fax.report.description, "synchronisation lost") << behind;
+        EXPECT_EQ(fax.report.status, fax_status::aborted);
+        EXPECT_EQ(fax.report.cause, c.cause);
     }
 }
 

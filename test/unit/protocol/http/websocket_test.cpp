@@ -62,6 +62,19 @@ TEST_F(websocket, shakes_hands) {
     EXPECT_FALSE(peer->connected());
 }
 
+TEST_F(websocket, answers_no_client_without_end_that_reads_nothing) {
+    start_server("NET - - CMD /servlet-trace");
+    open();
+    net.is_jammed = true;
+    kernel.debug.clear();
+    for (int i = 0; i < 2000; ++i)
+        peer->write(masked(0x89, std::string(100, 'x')));
+    size_t answered = 0;
+    for (size_t at = 0; (at = kernel.debug.find("recv ping", at)) != std::string::npos; ++at)
+        ++answered;
+    EXPECT_TRUE(answered > 900 && answered < 1100) << answered;
+}
+
 TEST_F(websocket, reads_frames_however_they_are_cut) {
     module->speaks_json = true;
     const std::string id(200, 'i');

@@ -206,6 +206,22 @@ TEST_F(ip_transport, a_new_connection_takes_the_place_of_one_that_only_lingers) 
     EXPECT_TRUE(mem_client_count_is("tcp_socket", 1));
 }
 
+TEST_F(ip_transport, only_so_many_connections_linger) {
+    socket_end listener(ip4(), socket_type::stream);
+    listener.listen(80);
+    for (int i = 0; i < 4200; ++i) {
+        socket_end client(ip4(), socket_type::stream), own(ip4(), socket_type::stream);
+        client.tell(socket_event_connect{addr_of("127.0.0.1"), 80});
+        listener.tell(socket_event_accept{&own.its_socket()});
+        listener.forget();
+        own.tell(socket_event_shutdown{});
+        client.tell(socket_event_shutdown{});
+    }
+    EXPECT_TRUE(mem_client_count_is("tcp_socket", 4096 + 1));
+    run_for(31 * ticks_per_second);
+    EXPECT_TRUE(mem_client_count_is("tcp_socket", 1));
+}
+
 TEST_F(ip_transport, a_client_comes_again_from_its_port) {
     for (const bool resets : {false, true}) {
         socket_end listener(ip4(), socket_type::stream), own(ip4(), socket_type::stream);

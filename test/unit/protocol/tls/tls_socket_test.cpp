@@ -187,6 +187,21 @@ TEST_F(tls_sockets, provider_keeps_them_until_they_are_closed) {
     EXPECT_EQ(dump.str(), expected);
 }
 
+TEST_F(tls_sockets, callers_who_never_end_a_handshake_hold_only_so_much) {
+    libssl_peer peer(libssl_peer::role::client, {});
+    tls_user own;
+    own.begin(tls_role::server);
+    talk(own, peer);
+    std::list<tls_user> held;
+    for (int i = 0; i < 200; ++i) {
+        held.emplace_back().begin(tls_role::server);
+        held.back().receive("\x16\3\1\xff\xff");
+    }
+    EXPECT_EQ(held.front().heard, "down:7 ");
+    EXPECT_EQ(std::ranges::count(held, "", &tls_user::heard), 8'000'000 / 0xffff);
+    EXPECT_EQ(own.heard, "accepted:+:00 ");
+}
+
 TEST_F(tls_sockets, end_by_themselves_when_their_user_is_gone) {
     serial& provider = *modman::find_serial("TLS");
     libssl_peer peer(libssl_peer::role::client, {});

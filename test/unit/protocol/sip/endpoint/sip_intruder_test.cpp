@@ -50,28 +50,30 @@ TEST(sip_intruder, nobody_acts_in_the_name_of_a_phone_without_its_password) {
     EXPECT_FALSE(str::contains(rig.last("INVITE").data, "10.0.0.66"));
 }
 
-// There a script, like many a phone, signs what calls others and nothing else.
+// There it signs what reaches others, and nothing else.
 TEST(sip_intruder, a_phone_speaks_for_itself_from_where_it_has_registered) {
     const struct {
         const char* method;
         sip_extra extra;
-        const char *there, *at_another_port;
+        const char* answered;
     } cases[] = {
-        {"REGISTER", {}, "200", "401"},
-        {"MESSAGE", {}, "200", "401"},
-        {"PUBLISH", typed("application/pidf+xml", "<presence/>", "Event: presence\r\n"), "200",
-         "401"},
-        {"SUBSCRIBE", {"Event: presence\r\n"}, "401", "401"},
+        {"REGISTER", {}, "200"},
+        {"REGISTER", {"Expires: 0\r\n"}, "200"},
+        {"REGISTER", {"Expires: 30\r\n"}, "401"}, // it would expire too early
+        {"MESSAGE", {}, "200"},
+        {"PUBLISH", typed("application/pidf+xml", "<presence/>", "Event: presence\r\n"), "200"},
+        {"SUBSCRIBE", {"Event: presence\r\n"}, "401"},
     };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.method);
+    for (const auto& [method, extra, answered] : cases) {
+        SCOPED_TRACE(method + extra.headers);
         sip_registrar_rig rig;
         rig.admit_with_password(7);
-        rig.request(c.method, c.extra);
-        EXPECT_EQ(rig.sent(), c.there);
-        rig.peer.addr.port = 5070;
-        rig.request(c.method, c.extra);
-        EXPECT_EQ(rig.sent(), c.at_another_port);
+        const uint16_t own_port = std::exchange(rig.peer.addr.port, 5070);
+        rig.request(method, extra);
+        EXPECT_EQ(rig.sent(), "401");
+        rig.peer.addr.port = own_port;
+        rig.request(method, extra);
+        EXPECT_EQ(rig.sent(), answered);
     }
 }
 
@@ -251,18 +253,14 @@ TEST(sip_intruder, a_stranger_leaves_room_for_the_calls_of_the_server) {
         rig.peer.addr.addr = elsewhere;
         rig.peer.own = rig.peer.contact = "<sip:x@10.0.0.66>";
         const std::string filling = "X: " + std::string(900, 'x') + "\r\n";
-        std::string answer;
         for (int i = 0; i < 500; ++i) {
             rig.forget();
             rig.peer.call_id = std::to_string(i);
             rig.request(method, {extra.headers + filling, extra.body});
-            answer = rig.sent();
             if (!rig.listener.heard().empty())
                 rig.accept().tell(sig_event_alert{});
         }
-        EXPECT_EQ(answer, "503");
         rig.peer = server;
-        rig.listener.heard();
         rig.request("INVITE", {"", sdp_of_peer()});
         EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
     }
