@@ -77,6 +77,7 @@ struct options {
     bool session_connection = false;  // a "c=" line for the session too
     bool silence_suppression = false; // audio streams announce comfort noise
     uint32_t srtp_streams = 0;        // bit n: only stream n is protected; 0: all that can be
+    bool optional_key = false;        // it stands beside plain RTP, for who knows it
     bool feedback_profile = false;    // RFC 4585
     wording words;
 };

@@ -153,10 +153,11 @@ private:
         if (ice.lite && !std::exchange(said_lite_, true))
             line("a=ice-lite");
         const bool named_dtls = dtls && how_.words.dtls_streams;
-        const char* const profile = !(sdes || dtls || named_srtp) ? "RTP/AVP"
-                                    : !named_dtls                 ? "RTP/SAVP"
-                                    : how_.words.feedback         ? "UDP/TLS/RTP/SAVPF"
-                                                                  : "UDP/TLS/RTP/SAVP";
+        const bool protects = dtls || named_srtp || (sdes && !how_.optional_key);
+        const char* const profile = !protects             ? "RTP/AVP"
+                                    : !named_dtls         ? "RTP/SAVP"
+                                    : how_.words.feedback ? "UDP/TLS/RTP/SAVPF"
+                                                          : "UDP/TLS/RTP/SAVP";
         line("m=%s%s", media_line(s, profile), further_formats(s));
         line("c=%s", network_address(how_.hold_address ? ip_addr{} : s.addr));
         write_rtpmaps(s);

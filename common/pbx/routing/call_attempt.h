@@ -48,7 +48,7 @@ public:
                          diversion_kind kind);
     // True when the call goes on elsewhere; else it may have a better cause to end with.
     bool dependent_failed(const pbx_connector_api& dependent, cause_ie& cause);
-    void hand_to(pbx_connector_api& transferred); // with the legs that ring for it
+    void hand_to(pbx_connector_api& transferred);           // with the legs that ring for it
     void caller_changed() { offer_.set_calling(caller()); } // for whom it may reach later
     const call_offer& offer() const { return offer_; }
     void end();

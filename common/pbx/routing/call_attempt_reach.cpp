@@ -224,7 +224,7 @@ route_result call_attempt::ring(pbx_user& user, call_offer offer, branch on) {
     if (rings)
         return route_result::placed();
 
-    const bool said_busy = busy || (on == branch::main && std::exchange(met_busy_, false));
+    const bool said_busy = busy || (on != branch::fork && std::exchange(met_busy_, false));
     const auto diverted =
         follow_rule(user, said_busy ? diversion_kind::cfb : diversion_kind::cfnr, offer, on);
     if (diverted && *diverted)

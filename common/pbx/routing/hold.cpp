@@ -2,9 +2,11 @@
 
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_offer.h"
 #include "common/pbx/routing/tone.h"
 #include "common/pbx/settings/pbx_settings.h"
+#include "common/pbx/users/number_plan.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
 #include "common/pbx/users/user_table.h"
@@ -113,8 +115,19 @@ static route_result call_music(pbx_connector_api& caller) {
     return pbx.router().route(*music, caller, std::move(setup));
 }
 
+// Here, or at the other PBX to which the leg leads. All in it would hear the music.
+static bool is_conference(const pbx_connector_api& leg) {
+    const pbx_user* user = leg.user();
+    if (leg.marks().is_conference || !user || !leg.pbx().peers().is_pbx(*user))
+        return leg.marks().is_conference;
+    const endpoint_addr& party = leg.parties().own;
+    const pbx_user* object =
+        leg.pbx().numbers().find(user->node(), party.number, party.h323).object;
+    return object && object->record().pseudo_type() == "conference";
+}
+
 void play_music_on_hold(pbx_connector_api& leg) {
-    if (leg.marks().plays_tone || leg.marks().is_conference || !leg.media().end().is_media_end() ||
+    if (leg.marks().plays_tone || is_conference(leg) || !leg.media().end().is_media_end() ||
         !play_tone(leg, tone_kind::music_on_hold, call_music))
         leg.media().pause();
 }

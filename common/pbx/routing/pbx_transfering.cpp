@@ -104,18 +104,23 @@ bool pbx_transfering::has_turn() const {
 }
 
 void pbx_transfering::call_back() {
-    constexpr uint32_t retry_ticks = 2 * ticks_per_second;
     phase_ = phase::waiting;
     if (!user_)
         return failed(cause_ie::of(cause_subscriber_absent));
-    if (!has_turn() || is_busy(*user_)) {
-        timer_.start(retry_ticks);
-        return transferred_.state().set_flag(call_flag::waiting, true);
-    }
+    if (!has_turn() || is_busy(*user_))
+        return call_back_later();
     phase_ = phase::calling_back;
-    if (const route_result result = attempt_for(transferred_).call_phones(*user_, facilities(0));
-        !result)
+    const route_result result = attempt_for(transferred_).call_phones(*user_, facilities(0));
+    if (!result && result.cause.is(cause_user_busy)) // at his mobile, which takes one call
+        call_back_later();
+    else if (!result)
         failed(result.cause);
+}
+
+void pbx_transfering::call_back_later() {
+    phase_ = phase::waiting;
+    timer_.start(2 * ticks_per_second);
+    transferred_.state().set_flag(call_flag::waiting, true);
 }
 
 void pbx_transfering::end() {

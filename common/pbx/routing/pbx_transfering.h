@@ -32,6 +32,7 @@ private:
     pbx_connector_api* transferring_leg() const; // null when it has hung up
     bool has_turn() const;
     void call_back();
+    void call_back_later();
     void end();
 
     pbx_connector_api& transferred_;

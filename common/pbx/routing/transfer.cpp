@@ -24,8 +24,7 @@ pbx_connector_api* party_to_transfer(const pbx_connector_api& leg) {
 // Both ends of one call, which has come back to him here or from another PBX.
 bool talks_with_himself(const pbx_connector_api& leg, const pbx_connector_api& other) {
     const call_identifier& call = leg.ids().call;
-    return leg.links().peer() == &other ||
-           (call != call_identifier{} && call == other.ids().call);
+    return leg.links().peer() == &other || (call != call_identifier{} && call == other.ids().call);
 }
 
 bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) {

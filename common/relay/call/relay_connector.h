@@ -39,6 +39,7 @@ struct leg_facts {
 
     bool is_called = false; // by the relay, whichever place it has now
     bool held = false, remote_hold = false;
+    bool told_of_hold = false; // which his party does by himself, and may not retrieve him
     bool sending_complete = false, no_cdpn = false;
     bool paused = false; // its channel needs CHANNEL_UNPAUSE
     bool in_band_info = false;

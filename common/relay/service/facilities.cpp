@@ -18,9 +18,9 @@ public:
 
     std::optional<facility_fate> take(event& facility) {
         using s = call_services;
-        return handle<&s::on_hold, &s::on_retrieve, &s::on_pick_notify, &s::on_call_waiting,
-                      &s::on_mwi, &s::on_name, &s::on_intrusion, &s::on_charge, &s::on_media_info>(
-            *this, facility);
+        return handle<&s::on_hold, &s::on_retrieve, &s::on_hold_notice, &s::on_retrieval_notice,
+                      &s::on_pick_notify, &s::on_call_waiting, &s::on_mwi, &s::on_name,
+                      &s::on_intrusion, &s::on_charge, &s::on_media_info>(*this, facility);
     }
 
 private:
@@ -37,6 +37,13 @@ private:
     void on_hold(fty_event_remote_hold&) { hold(true, fty_event_remote_hold_result{}); }
     void on_retrieve(fty_event_remote_retrieve&) {
         hold(false, fty_event_remote_retrieve_result{});
+    }
+
+    void on_hold_notice(fty_event_hold_notify&) { pass_notice(true); }
+    void on_retrieval_notice(fty_event_retrieve_notify&) { pass_notice(false); }
+    void pass_notice(bool held) {
+        to.told_of_hold = held;
+        fate = known;
     }
 
     void on_pick_notify(fty_event_cp_pick_notify& e) {
@@ -97,8 +104,7 @@ std::optional<relay_call_type> call_type_of(const event& facility) {
 bool is_only_translated(const event& facility) {
     return facility
         .is<fty_event_diversion_checkrestriction, fty_event_diversion_checkrestriction_result,
-            fty_event_hold_notify, fty_event_retrieve_notify, fty_event_cc_cancel,
-            fty_event_mcid_request, fty_event_mcid_result, fty_event_forked,
+            fty_event_cc_cancel, fty_event_mcid_request, fty_event_mcid_result, fty_event_forked,
             fty_event_cp_group_indication_on, fty_event_cp_group_indication_off,
             fty_event_mwi_activate_result, fty_event_mwi_deactivate,
             fty_event_mwi_deactivate_result, fty_event_mwi_interrogate_result,

@@ -45,6 +45,7 @@ static void end_hold_at_port(relay_connector& leg) {
 
 void meet_new_party(relay_connector& leg) {
     end_features(leg);
+    leg.told_of_hold = false;
     if (std::exchange(leg.remote_hold, false))
         leg.send_facility(fty_event_remote_retrieve{});
     end_hold_at_port(leg);
@@ -201,6 +202,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
     call.incoming.remote = moving.remote; // a further transfer tells it too
     call.incoming.src_name = moving.src_name;
     call.incoming.ref = moving.ref; // an ISDN phone may be the next to transfer
+    call.incoming.told_of_hold = std::exchange(moving.told_of_hold, false);
     call.incoming.replaces = std::exchange(moving.replaces, {});
     call.incoming.take_line_of(moving);
     call.incoming.paused = true;
@@ -223,13 +225,10 @@ packet_list transfer_setup_facility(const relay_entity& call) {
         fty_event_ct_setup{call.ids.transfer_id(), source ? source->remote : party_number()});
 }
 
-// Who joins the party by an identity tells him so. That of a SIP phone's transfer is known to its own
-// stack alone.
+// Who joins the party by an identity tells him so, but nobody ends a hold that he was only told of.
 static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result& result) {
-    const relay_connector* const source = call.transfer.source;
-    const bool is_told =
-        call.ids.transfer_id() && !(source && source->speaks(voip_protocol::sip));
-    if (release_transferring_user(call, result) && !is_told)
+    if (release_transferring_user(call, result) &&
+        (!call.ids.transfer_id() || std::exchange(call.incoming.told_of_hold, false)))
         call.incoming.send_facility(
             fty_event_ct_complete{.redirection = {call.outgoing.remote, call.outgoing.reg_name}});
 }

@@ -191,6 +191,21 @@ TEST(two_pbxs, a_call_that_both_have_left_ends) {
     EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
 }
 
+// All in it would hear the music of the PBX whose client holds one of them.
+TEST(two_pbxs, a_conference_at_the_other_hears_no_music_on_hold) {
+    four_phones rig;
+    rig.command("<add><user cn='Rooms' h323='rooms' e164='5' node='root' loc='south'>"
+                "<pseudo type='conference'/></user></add>");
+    const pbx_phone rooms = rig.slave.add_phone("rooms", "5"); // plays its part
+    for (const auto& [phone, number, hears] :
+         {std::tuple(&rig.ben, "20", true), {&rooms, "5", false}}) {
+        const fake_call_ptr out = rig.anna.dial(number);
+        phone->call()->answer();
+        rig.master.user("Anna").calls().legs().back()->hold_request();
+        EXPECT_EQ(rig.master.tones().take_call() != nullptr, hears) << number;
+    }
+}
+
 // As within one PBX. Else both play music, and nobody hears it.
 TEST(two_pbxs, who_is_parked_at_one_parks_nobody_at_the_other) {
     four_phones rig;

@@ -68,6 +68,27 @@ TEST(relay_transfer, the_relay_calls_the_target_and_lets_the_user_go_when_it_rin
     EXPECT_TRUE(transferred->joined_anew_with(*target));
 }
 
+// Whoever joins him by an identity does that, too, but ends no hold.
+TEST(relay_transfer, the_party_is_told_of_the_target) {
+    constexpr uint32_t none = 0, known_elsewhere = 0x30303032;
+    const struct {
+        bool held;
+        uint32_t identity;
+        bool told;
+    } cases[] = {
+        {false, none, true}, {false, known_elsewhere, false}, {true, known_elsewhere, true}};
+    for (const auto& each : cases) {
+        services_rig rig;
+        const auto [user, party] = rig.connect("GW1", "GW2", "20");
+        if (each.held)
+            user->say_facility(fty_event_hold_notify{});
+        user->say_facility(fty_event_ct_initiate{each.identity, party_number::from_text("30")});
+        rig.line("GW3").take_call()->answer();
+        EXPECT_EQ(str::contains(party->heard(), "FTY_CT_COMPLETE"), each.told)
+            << each.held << each.identity;
+    }
+}
+
 TEST(relay_transfer, who_is_transferred_twice_is_still_known) {
     services_rig rig;
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");

@@ -35,6 +35,10 @@ public:
     // For the call whose FTY_CT_SETUP brings that identity, which is free afterwards.
     static std::optional<sip_blind_transfer> take(uint32_t identity);
 
+    // Until the outcome is known his media stay as they are.
+    void peer_leaves(bool leaves) { peer_leaves_ = leaves; }
+    bool is_peer_leaving() const { return peer_leaves_; }
+
     // ---- Two calls are joined
 
     uint32_t identify(); // a new identity, by which the other call names this one
@@ -55,6 +59,7 @@ private:
     sip_call& call_;
     const context_t timer_context_;
     bool pending_ = false;
+    bool peer_leaves_ = false;
     std::optional<p_timer> result_timer_; // none but for a REFER: scripts see each one
     uint32_t identity_ = 0;
     serial_ptr<sip_call> partner_;

@@ -32,6 +32,7 @@ private:
     bool is(sip_media_state state, sip_side whose) const { return media_.is(state, whose); }
 
     outcome meet_open_transaction();
+    outcome meet_closed_streams();
     outcome meet_close();
     outcome meet_unasked_select();
     void drop_positions();
@@ -81,8 +82,9 @@ channels_intake::result channels_intake::take() {
                static_cast<unsigned>(media_.state()));
     if (!record_.coders.empty())
         last_.pauses = false;
-    for (const auto step : {&channels_intake::meet_open_transaction, &channels_intake::meet_close,
-                            &channels_intake::meet_unasked_select})
+    for (const auto step :
+         {&channels_intake::meet_open_transaction, &channels_intake::meet_closed_streams,
+          &channels_intake::meet_close, &channels_intake::meet_unasked_select})
         if (const outcome early = (this->*step)())
             return *early;
     drop_positions();
@@ -145,11 +147,21 @@ channels_intake::outcome channels_intake::meet_open_transaction() {
     return result::nothing;
 }
 
+// The other party has answered without media, as conferences do first. Its offer follows.
+channels_intake::outcome channels_intake::meet_closed_streams() {
+    const std::vector<coder_entry>& coders = record_.coders;
+    const bool closed = !coders.empty() && entry_has_address(coders.front()) &&
+                        std::ranges::none_of(coders, entry_has_port);
+    if (command_ == proposal && closed && media_.is_idle() && call_.was_connected())
+        return result::nothing;
+    return {};
+}
+
 channels_intake::outcome channels_intake::meet_close() {
     if (command_ != close)
         return {};
     if (call_.state() == sip_call_state::suspended && is(await_offer, sip_side::app)) {
-        // The peer that holds the call must get some offer.
+        // The peer that holds the call must get some offer, and may take none without a key.
         constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
         constexpr uint16_t packet_time = 20, usual_rtp_port = 5004;
         record_.coders = {{.coder = sip_current_coder(call_).coder,
@@ -158,6 +170,7 @@ channels_intake::outcome channels_intake::meet_close() {
                            .rate = narrowband_rate,
                            .addr = loopback,
                            .port = usual_rtp_port}};
+        record_.key = net_.record.key;
         command_ = proposal;
         return {};
     }
@@ -316,8 +329,9 @@ channels_intake::outcome channels_intake::meet_earlier_channels() {
         call_.note("sip_call::channels_in(0x%X) Start reverse negotiation %s...", call_.call_number,
                    call_.state() == sip_call_state::holding ? "while Holding " : "");
     }
-    const bool news =
-        record_.coders.empty() || !sdp_.empty() || moved || is_request_for_renegotiation();
+    const bool leaves = record_.coders.empty() && call_.transfer.is_peer_leaving();
+    const bool news = !leaves && (record_.coders.empty() || !sdp_.empty() || moved ||
+                                  is_request_for_renegotiation());
     if (news && media_.is_idle()) {
         net_.clear();
         app_.clear();
@@ -438,7 +452,12 @@ void channels_intake::take_awaited_answer() {
 
 void channels_intake::take_app_answer() {
     call_.postponed_channels.drop_if_told(record_);
+    const srtp_key key_before = app_.record.key;
     app_.record = sip_shape_answer(record_, net_);
+    // H.323 phones tell their key only once.
+    if (!app_.record.key.suite && key_before.suite == net_.record.key.suite && !app_.empty() &&
+        call_.agreement.is_where_it_was(app_.record.coders.front()))
+        app_.record.key = key_before;
     if (!sdp_.empty() && !app_.set_sdp(sdp_))
         app_.sdp = {};
     app_.next_version();

@@ -95,12 +95,6 @@ void sip_call_hold::peer_retrieves() {
     call_.give_facility(fty_event_remote_retrieve{});
 }
 
-// New media will tell the peer.
-void sip_call_hold::other_party_has_changed() {
-    if (told_ == notice::in_sdp && mode_ == direction::sendonly)
-        change_mode(direction::sendrecv);
-}
-
 void sip_call_hold::take_facility(const event& facility) {
     const auto turn = [&](direction from, direction to) {
         if (mode_ == from)

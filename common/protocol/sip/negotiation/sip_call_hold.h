@@ -32,7 +32,6 @@ public:
         if (str::contains(sdp.view(), "a=sendonly"))
             told_ = notice::in_sdp;
     }
-    void other_party_has_changed(); // and the new one doesn't hold
 
     // The next offer ends a hold, whatever else it says.
     void retrieve_with_offer() { offer_retrieves_ = true; }

@@ -419,6 +419,8 @@ sdp::options sip_call_sdp::options() const {
                      .session_connection = settings.c_line_at_session_level,
                      .silence_suppression = suppresses || !settings.rem_cn_capability,
                      .srtp_streams = srtp_streams(),
+                     .optional_key = answer ? said_.streams.have_optional_key()
+                                            : sip_sdp_text(said_.app.sdp.view()).has_optional_key(),
                      .words = said_.net.words};
 
     if (!answer && call_.channel()) {

@@ -121,14 +121,15 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
 
 // A plain answer would be sent in the clear, or not be heard.
 bool sip_media_agreement::leaves_caller_without_srtp() const {
-    if (call_.was_connected() || !call_.media.peer_insists_on_srtp())
+    const bool is_answered = call_.was_connected() && !sip_is_unanswered(call_.invites.opening());
+    if (is_answered || !call_.media.peer_insists_on_srtp())
         return false;
     const channels &offer = said_.net.record, &answer = said_.app.record;
     if (call_.app_media.is_local())
         return !(offer.key.suite && offer.key.suite == answer.key.suite) &&
                !(channels_has_fingerprint(offer) && channels_has_fingerprint(answer));
     return !answer.key.suite && !channels_has_fingerprint(answer) &&
-           std::ranges::none_of(answer.coders, entry_is_srtp); // with a key that only the ends know
+           !str::contains(said_.app.sdp.view(), "a=crypto"); // a suite that only the ends know
 }
 
 // A call goes on with its audio when the other side has no T.38.
@@ -144,6 +145,11 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
     said_.net.role = role;
     refuses_fax_ = true;
     return true;
+}
+
+bool sip_media_agreement::is_where_it_was(const coder_entry& of_app) const {
+    return !app_coders_.empty() && app_coders_.front().addr == of_app.addr &&
+           app_coders_.front().port == of_app.port;
 }
 
 bool sip_media_agreement::take_refusal() {

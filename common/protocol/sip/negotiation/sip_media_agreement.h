@@ -16,6 +16,9 @@ public:
     void settle();
     void revert(); // both sides are back at what they had agreed on before
 
+    // The call layer's media haven't moved since then.
+    bool is_where_it_was(const coder_entry& of_app) const;
+
     // The peer's switch to T.38 has failed: it gets 488.
     bool take_refusal();
 

@@ -1,5 +1,7 @@
 #include "common/protocol/sip/negotiation/sip_sdp_text.h"
 
+#include <algorithm>
+
 namespace tarv_os {
 
 namespace {
@@ -25,7 +27,8 @@ std::optional<told_direction> find_direction(std::string_view lines) {
 
 } // namespace
 
-sip_media_line::sip_media_line(std::string_view section) {
+sip_media_line::sip_media_line(std::string_view section)
+    : has_key(str::contains(section, "\na=crypto:")) {
     std::string_view rest = str::take_line(section);
     for (std::string* word : {&kind, &port, &profile})
         *word = str::take_word(rest);
@@ -64,6 +67,12 @@ void sip_sdp_text::set_direction(std::string& section, sdp::direction which) {
         section.replace(told->at, told->length, name);
     else
         section += lib_string("a=%s\r\n", name);
+}
+
+bool sip_sdp_text::has_optional_key() const {
+    return std::ranges::any_of(sections, [](const std::string& section) {
+        return sip_media_line(section).is_plain_with_key();
+    });
 }
 
 void sip_sdp_text::set_origin(const std::string& origin) {

@@ -14,9 +14,11 @@ struct sip_media_line {
     explicit sip_media_line(std::string_view section);
     bool is_open() const { return port != "0"; }
     bool is_srtp() const { return str::contains(profile, "/SAVP"); }
+    bool is_plain_with_key() const { return has_key && is_open() && !is_srtp(); }
     std::string refused() const { return lib_string("%s 0 %s %s\r\n", kind, profile, formats); }
 
     std::string kind, port, profile, formats;
+    bool has_key = false;
 };
 
 // All the sound that these offer, and they do offer some.
@@ -40,6 +42,8 @@ struct sip_sdp_text {
     sdp::direction direction_of(const std::string& section) const;
     static void set_direction(std::string& section, sdp::direction which);
     void set_origin(const std::string& origin);
+    // Many phones offer a key so, and some refuse any other profile later on.
+    bool has_optional_key() const;
 
     std::string head;                  // the lines of the session
     std::vector<std::string> sections; // each from its "m=" line

@@ -31,6 +31,11 @@ public:
     bool have_only_srtp() const {
         return sip_have_only_srtp(std::views::transform(streams_, &stream::line));
     }
+    // It has offered a key beside plain RTP.
+    bool have_optional_key() const {
+        return std::ranges::any_of(
+            streams_, [](const stream& each) { return each.line.is_plain_with_key(); });
+    }
 
 private:
     struct stream {

@@ -167,6 +167,7 @@ std::string call_services::blind_target(const fty_event_ct_initiate& initiate) c
 }
 
 void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) {
+    call_.transfer.peer_leaves(false);
     send_notify(
         {.event = sip_event_package::refer,
          .subscription_state = "terminated",
@@ -175,7 +176,6 @@ void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) 
 
 // The call has a new identity by now, which the peer is told of (RFC 4916).
 void call_services::on_ct_complete(fty_event_ct_complete& complete) {
-    call_.hold.other_party_has_changed();
     if (must_wait()) {
         call_.postponed_facilities.add(std::move(complete));
         return;

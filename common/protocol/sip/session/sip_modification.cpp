@@ -75,10 +75,12 @@ void session_modification::update_call_type() {
 
 // ---- Its offer
 
-// It takes the place of the one that the call layer has still to make.
+// It takes the place of one that hasn't left yet.
 session_modification::result session_modification::take_offer() {
-    if (call_.media.is(sip_media_state::await_offer, sip_side::app)) {
+    if (call_.media.is(sip_media_state::await_offer, sip_side::app) ||
+        call_.media.is(sip_media_state::offer_received, sip_side::app)) {
         call_.media.change_state(sip_media_state::idle, "collision");
+        call_.invites.forget_sent();
         call_.late_answer.stop();
         call_.hold.take_retrieve();
     }
@@ -96,6 +98,10 @@ session_modification::result session_modification::take_request_for_offer() {
     }
     if (call_.media.is(sip_media_state::await_offer, sip_side::app)) {
         call_.hold.take_retrieve(); // the offer that this was waiting for goes into the 200
+        return result::handled;
+    }
+    if (call_.media.is(sip_media_state::offer_received, sip_side::app)) {
+        call_.invites.forget_sent(); // it was to come again
         return result::handled;
     }
     if (!call_.media.is(sip_media_state::await_answer, sip_side::network))
@@ -127,6 +133,7 @@ bool session_modification::is_acceptable(result outcome) const {
 void session_modification::by_reinvite(sip_tas_invite& tas) {
     if (call_.transfer.end_refer()) // the peer takes the call back
         call_.give_facility(fty_event_ct_initiate_result{.error = 1});
+    call_.transfer.peer_leaves(false);
     call_.session_timer.read_modification(request_);
     update_identity();
 

@@ -74,6 +74,7 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
              .refer_to = refer_to.address,
              .raw_headers = header_lines_of(target)});
     }
+    call.transfer.peer_leaves(true);
     call.hold.peer_retrieves();
     call.give_facility(std::move(initiate));
 }

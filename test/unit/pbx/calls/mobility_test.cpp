@@ -301,7 +301,12 @@ TEST(pbx_mobility, is_called_back_when_nobody_takes_whom_it_has_transferred) {
     carol->alert();
     rig.press(mobile, "**4");
     EXPECT_TRUE(mobile->closed());
+    const fake_call_ptr meanwhile = rig.call_in();
     carol->hang_up(cause_call_rejected);
+    rig.wait(2);
+    EXPECT_FALSE(rig.line.call());
+    meanwhile->hang_up();
+    rig.wait(2);
     const fake_call_ptr again = rig.line.call();
     ASSERT_TRUE(again);
     again->answer();

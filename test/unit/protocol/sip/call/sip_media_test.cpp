@@ -235,9 +235,10 @@ TEST(sip_media, only_an_offer_that_allows_it_is_repeated_in_the_clear) {
 TEST(sip_media, a_plain_call_stays_plain_when_it_is_refreshed_or_held) {
     const std::string plain = "m=audio 6100 RTP/AVP 8;";
     sip_gateway_rig rig;
-    rig.dial({.cdpn = party_number::from_text("100"),
-              .media = sdp_media(sdp_at("10.0.0.8", "m=audio 6000 RTP/AVP 8;" + crypto_line),
-                                 proposal)});
+    app_call& app =
+        rig.dial({.cdpn = party_number::from_text("100"),
+                  .media = sdp_media(sdp_at("10.0.0.8", "m=audio 6000 RTP/AVP 8;" + crypto_line),
+                                     proposal)});
     rig.peer.join(rig.last("INVITE"));
     rig.respond("INVITE", 200, offering(plain));
     for (const auto& [direction, version] :
@@ -248,6 +249,22 @@ TEST(sip_media, a_plain_call_stays_plain_when_it_is_refreshed_or_held) {
                   "m=audio 6000 RTP/AVP 8 13");
         rig.request("ACK");
     }
+    app.tell_facility(fty_event_hold_notify{});
+    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
+              "m=audio 6000 RTP/AVP 8 13;a=sendonly");
+}
+
+TEST(sip_media, a_key_beside_plain_rtp_is_answered_so) {
+    const std::string optional_key = "m=audio 6000 RTP/AVP 8;" + crypto_line;
+    sip_gateway_rig rig;
+    rig.request("INVITE", offering(optional_key));
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{.media = sdp_media(sdp_at("10.0.0.8", optional_key), select)});
+    rig.peer.join(rig.last("200"));
+    rig.request("ACK");
+    rig.request("INVITE", offering(optional_key + ";a=sendonly", 2));
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=crypto"}),
+              "m=audio 6000 RTP/AVP 8 13;" + crypto_line + "|2^31");
 }
 
 // A phone that knows no SRTP refuses it each time.
