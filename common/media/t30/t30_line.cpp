@@ -69,10 +69,12 @@ void t30::on_indicator(fax_control control) {
 
 // Who sends a signal is heard all the time. Its end may get lost, and the peer with it.
 void t30::check_line() {
-    if (heard_ != fax_indicator::no_signal && std::exchange(line_is_alive_, false))
+    const bool signal_is_on = heard_ != fax_indicator::no_signal;
+    if (signal_is_on && std::exchange(line_is_alive_, false))
         return line_watch_->start(longest_gap);
     line_watch_.reset();
-    on_silence();
+    if (signal_is_on)
+        on_silence();
 }
 
 void t30::on_silence() {

@@ -16,33 +16,6 @@ static bool is_out(const membership_record& membership) {
     return membership.dyn == membership_record::dynamic::out;
 }
 
-// In a large group each sees the oldest others, and is seen by as many.
-class sight_in_group {
-public:
-    explicit sight_in_group(const pbx_group& group)
-        : members_(group.members()), watchers_(group.active_members()) {}
-
-    bool lets_see(uint64_t watcher, uint64_t other) const {
-        return members_.include(other, watcher) && watchers_.include(watcher, other);
-    }
-
-private:
-    struct oldest {
-        explicit oldest(const std::map<uint64_t, pbx_group::member>& all) {
-            if (all.size() <= group_peers::max_peers)
-                return;
-            const auto at = std::next(all.begin(), group_peers::max_peers - 1);
-            last = at->first;
-            next = std::next(at)->first;
-        }
-        bool include(uint64_t one, uint64_t himself) const { // who doesn't count
-            return one <= (himself <= last ? next : last);
-        }
-        uint64_t last = UINT64_MAX, next = UINT64_MAX;
-    };
-    const oldest members_, watchers_;
-};
-
 group_peers::group_peers(pbx_user& user) : user_(user), number_(++last_peer_number) {}
 
 group_peers::peer_set group_peers::peers(direction which) const {
@@ -52,10 +25,9 @@ group_peers::peer_set group_peers::peers(direction which) const {
         const pbx_group::member& himself = group->members().at(number_);
         if (himself.out || (watched && !himself.active))
             continue;
-        const sight_in_group sight(*group);
         for (const auto& [number, member] : watched ? group->members() : group->active_members())
             if (!member.out && number != number_ &&
-                (watched ? sight.lets_see(number_, number) : sight.lets_see(number, number_)))
+                (watched ? group->lets_see(number_, number) : group->lets_see(number, number_)))
                 found.push_back(&member.user->peers());
     }
     if (groups_.size() > 1) {
@@ -63,7 +35,7 @@ group_peers::peer_set group_peers::peers(direction which) const {
         const auto repeated = std::ranges::unique(found);
         found.erase(repeated.begin(), repeated.end());
     }
-    found.resize(std::min(found.size(), max_peers));
+    found.resize(std::min(found.size(), pbx_group::max_peers));
     return found;
 }
 
@@ -79,8 +51,7 @@ bool group_peers::watches(const pbx_user& other) const {
     return number != number_ && std::ranges::any_of(groups_, [&](const auto& group) {
                const auto member = group->members().find(number);
                return member != group->members().end() && !member->second.out &&
-                      group->active_members().contains(number_) &&
-                      sight_in_group(*group).lets_see(number_, number);
+                      group->active_members().contains(number_) && group->lets_see(number_, number);
            });
 }
 

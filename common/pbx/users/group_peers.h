@@ -11,8 +11,6 @@ namespace tarv_os {
 // observers hear of him as of his peers.
 class group_peers {
 public:
-    static constexpr size_t max_peers = 2048; // in each direction
-
     explicit group_peers(pbx_user& user);
 
     uint64_t number() const { return number_; } // orders users by their age

@@ -4,6 +4,7 @@
 #include "common/lib/observer_list.h"
 
 #include <map>
+#include <optional>
 #include <string>
 
 namespace tarv_os {
@@ -22,6 +23,8 @@ protected:
 // Its members and whoever watches it keep it alive.
 class pbx_group {
 public:
+    static constexpr size_t max_peers = 2048; // whom one sees, and who see him
+
     struct member {
         pbx_user* user = nullptr;
         bool active = false; // he sees the calls of the others
@@ -31,17 +34,41 @@ public:
     explicit pbx_group(std::string name) : name_(std::move(name)) {}
 
     const std::string& name() const { return name_; }
-    const std::map<uint64_t, member>& members() const { return members_; } // by group_peers::number
-    const std::map<uint64_t, member>& active_members() const { return active_; } // who aren't out
+    const std::map<uint64_t, member>& members() const { // by group_peers::number
+        return members_.all;
+    }
+    const std::map<uint64_t, member>& active_members() const { // who aren't out
+        return active_.all;
+    }
+    // In a large group each sees the oldest others, and is seen by as many.
+    bool lets_see(uint64_t watcher, uint64_t other) const {
+        return members_.has_among_oldest(other, watcher) &&
+               active_.has_among_oldest(watcher, other);
+    }
 
     void enter(uint64_t number, const member& who); // or changes him
     void leave(uint64_t number);
     void add_info(pbx_group_info& info) { observers_.add(info); } // of members that aren't out
 
 private:
+    struct member_list {
+        void put(uint64_t number, const member& who);
+        std::optional<member> take(uint64_t number);
+        bool has_among_oldest(uint64_t one, uint64_t himself) const { // who doesn't count
+            return one <= (himself <= last_ ? next_ : last_);
+        }
+
+        std::map<uint64_t, member> all;
+
+    private:
+        void find_last(uint64_t changed);
+
+        static constexpr uint64_t nobody = UINT64_MAX;
+        uint64_t last_ = nobody, next_ = nobody; // of the oldest, and who follows
+    };
+
     const std::string name_;
-    std::map<uint64_t, member> members_;
-    std::map<uint64_t, member> active_;
+    member_list members_, active_;
     observer_list<pbx_group_info> observers_;
 };
 

@@ -41,7 +41,8 @@ void http_request::serial_event(serial* sender, event& e) {
     dispatch<&r::on_recv_result, &r::on_send_result, &r::on_login_result, &r::on_cmd_read_result,
              &r::on_cmd_write_result, &r::on_message, &r::on_accept_complete, &r::on_shutdown,
              &r::on_cmd_close_result>(*this, e, sender);
-    hold(head_reader_.buffered() + static_cast<size_t>(input_.length()) + socket_.unsent());
+    hold(head_reader_.buffered() + static_cast<size_t>(input_.length()) +
+         std::min(unread_, socket_.unsent()));
 
     // The syslog page never ends, so only a receive can tell that its reader has gone.
     const bool listens = want_data_ || state_ == http_method::none;
@@ -229,6 +230,7 @@ bool http_request::take_head() {
 
 void http_request::begin_request() {
     ++requests_;
+    unread_ = socket_.unsent();
     answered_ = 0;
     head = http_head::read(head_reader_.text(), settings_.home);
     request_ = {.body = http_body(head, settings_.http_trace)};

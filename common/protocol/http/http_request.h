@@ -109,6 +109,7 @@ private:
     bool closing_ = false;     // nor anything else
 
     uint32_t requests_ = 0;
+    size_t unread_ = 0;     // of its answers, when the client asked again
     uint32_t created_ = 0;  // time stamps
     uint32_t answered_ = 0; // 0: not yet
 

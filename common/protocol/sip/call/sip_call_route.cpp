@@ -257,14 +257,26 @@ void sip_call_route::follow(const SIPMessage& message, const sip_transaction& ca
 }
 
 void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transaction& came_by) {
-    if (!call_.dialog.take_move(reinvite, call_.provider.default_port()) ||
-        !call_.dialog.routes().empty())
-        return;
+    const bool names_place = call_.dialog.take_move(reinvite, call_.provider.default_port());
     sip_client& client = *call_.client();
+    if (!call_.dialog.routes().empty() || !(names_place || has_moved_unnamed(came_by)))
+        return;
     client.registration.moved();
     if (client.get_connection())
         client.keep_connection(came_by.connection()); // the old one leads to where the peer was
-    aim(call_.dialog.target(), came_by);
+    if (names_place)
+        aim(call_.dialog.target(), came_by);
+    else
+        client.set_addr_port({came_by.source_addr(), came_by.source_port()});
+}
+
+// A GRUU says who it is, not where.
+bool sip_call_route::has_moved_unnamed(const sip_transaction& came_by) const {
+    const sip_client& client = *call_.client();
+    return client.registered() && !client.registration.gruu().empty() &&
+           client.registration.gruu() == call_.dialog.target() &&
+           came_by.source_addr() != client.remote().addr &&
+           came_by.source_addr() != client.registration.source().addr;
 }
 
 void sip_call_route::aim(str::view first_hop, const sip_transaction& came_by) {

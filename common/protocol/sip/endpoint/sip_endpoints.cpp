@@ -128,9 +128,14 @@ sip_client* sip_endpoints::find_registered(context_t handle, const sip_signaling
     return nullptr;
 }
 
-sip_client* sip_endpoints::find_by_contact(std::string_view contact) const {
+sip_client* sip_endpoints::find_by_contact(std::string_view contact, const ip_addr& source) const {
     const std::string key = contact_key(contact);
-    return key.empty() ? nullptr : by_contact_.first(key);
+    if (key.empty())
+        return nullptr;
+    for (sip_client& client : by_contact_.find(key))
+        if (client.registration.source().addr == source)
+            return &client;
+    return by_contact_.first(key);
 }
 
 sip_client* sip_endpoints::find_by_sender(const sip_socket_addr& at, std::string_view aor) const {

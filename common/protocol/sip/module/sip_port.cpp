@@ -97,7 +97,7 @@ sip_transaction_user* sip_port::find_owner(const sip_new_request& request) {
     if (!owner && request.method == sip_method::notify)
         owner = find_notify_target(message);
     if (!owner)
-        owner = find_client_by_contact(message);
+        owner = find_client_by_contact(message, request.source.addr);
     if (!owner)
         owner = find_client_by_address(request);
     if (!owner && request.method == sip_method::options)
@@ -117,7 +117,7 @@ sip_transaction_user* sip_port::find_owner(const sip_new_request& request) {
 bool sip_port::is_of_stranger(const sip_new_request& request) {
     if (!makes_endpoint(request) || request.method == sip_method::register_)
         return false;
-    const std::array senders{find_client_by_contact(request.message),
+    const std::array senders{find_client_by_contact(request.message, request.source.addr),
                              find_client_by_address(request), find_client_by_alias(request)};
     if (std::ranges::any_of(senders, [](const sip_client* c) { return c && c->registered(); }))
         return false;
@@ -170,8 +170,9 @@ sip_transaction_user* sip_port::find_notify_target(const SIPMessage& notify) con
     return nullptr;
 }
 
-sip_client* sip_port::find_client_by_contact(const SIPMessage& request) const {
-    return endpoints.find_by_contact(sip_get_uri_with_params(SIP_Contact(request).address));
+sip_client* sip_port::find_client_by_contact(const SIPMessage& request,
+                                             const ip_addr& source) const {
+    return endpoints.find_by_contact(sip_get_uri_with_params(SIP_Contact(request).address), source);
 }
 
 sip_client* sip_port::find_client_by_address(const sip_new_request& request) const {

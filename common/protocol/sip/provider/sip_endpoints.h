@@ -50,7 +50,8 @@ public:
 
     // ---- By what a new request tells of its sender: the first one, or null
 
-    sip_client* find_by_contact(std::string_view contact) const; // or GRUU
+    // Or GRUU, under which a phone that has moved is registered twice for a while: best from there.
+    sip_client* find_by_contact(std::string_view contact, const ip_addr& source = {}) const;
     sip_client* find_by_sender(const sip_socket_addr& at,
                                std::string_view aor) const; // unregistered
     sip_client* find_by_alias(const sip_socket_addr& at, const alias_entry& alias) const;

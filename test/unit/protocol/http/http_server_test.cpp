@@ -380,6 +380,16 @@ TEST_F(http_server, strangers_who_never_end_a_request_hold_only_so_much) {
     EXPECT_LT(std::ranges::count_if(strangers, &memory_peer::connected), 1020);
     EXPECT_TRUE(strangers.back().connected());
     EXPECT_EQ(status_of(ask(request("GET /static.txt"))), 200);
+
+    strangers.clear();
+    net.is_jammed = true; // they ask, and read no answer
+    while (strangers.size() < 12) {
+        strangers.emplace_back(pc).connect({box_addr, 80});
+        for (int i = 0; i < 1000; ++i)
+            strangers.back().write(request("GET /home.htm?redirect=" + std::string(900, 'x'), ""));
+    }
+    EXPECT_LT(std::ranges::count_if(strangers, &memory_peer::connected), 10);
+    EXPECT_TRUE(peer->connected());
 }
 
 TEST_F(http_server, hears_no_client_that_reads_nothing) {

@@ -242,8 +242,7 @@ TEST(sip_intruder, a_stranger_leaves_room_for_the_calls_of_the_server) {
     for (const auto& [method, extra] : cases) {
         SCOPED_TRACE(method);
         sip_rig rig;
-        static_cast<sip_provider&>(rig.provider()).overload_limit =
-            sip_stack::default_overload_limit;
+        static_cast<sip_provider&>(rig.provider()).overload_limit = 0x10000;
         const std::string contact =
             rig.add_registered({.port = 5060,
                                 .voip_type = as_endpoint,
