@@ -238,27 +238,39 @@ TEST(rtp_channel, with_ice_a_stranger_cannot_end_a_handshake) {
     }
 }
 
-// At any moment. The peer wouldn't begin anew.
-TEST(rtp_channel, who_is_told_of_the_peer_once_more_goes_on_with_the_handshake) {
-    for (int moment = 0; moment < 24; ++moment) {
-        SCOPED_TRACE(moment);
-        two_channels rig({.flags = channels::no_ice});
-        media_party &anna = *rig.anna, &bob = *rig.bob;
-        media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
-        to_bob.peer_ice = bob.own.audio;
-        to_anna.peer_ice = anna.own.audio;
-        to_bob.ice_controlling = true;
-        rig.net.fate = [&, datagrams = 0](memory_datagram& d) mutable {
-            if (datagrams++ == moment)
-                anna.bearer().media_config(to_bob);
-            return rig.carry(d);
-        };
-        anna.bearer().media_config(to_bob);
-        bob.bearer().media_config(to_anna);
-        run_for(5 * ticks_per_second);
-        bob.say("Hello");
-        EXPECT_EQ(anna.take_sound(), "Hello");
-    }
+// A new exchange of offer and answer stops her media for a moment, and may swap their parts. Bob
+// hears of it later, or not at all when nothing is new for him.
+TEST(rtp_channel, a_handshake_goes_on_while_the_call_negotiates_anew) {
+    for (const bool bob_is_told : {true, false})
+        for (int moment = 0; moment < 18; ++moment) {
+            SCOPED_TRACE(lib_string("%i%s", moment, bob_is_told ? "" : ", Anna alone"));
+            two_channels rig({.flags = channels::no_ice});
+            media_party &anna = *rig.anna, &bob = *rig.bob;
+            media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+            to_bob.peer_ice = bob.own.audio;
+            to_anna.peer_ice = anna.own.audio;
+            to_bob.ice_controlling = true;
+            rig.net.fate = [&, datagrams = 0](memory_datagram& d) mutable {
+                if (datagrams == moment)
+                    anna.bearer().media_config({});
+                if (datagrams == moment + 1) {
+                    to_bob.ice_controlling = false;
+                    anna.bearer().media_config(to_bob);
+                }
+                if (datagrams++ == moment + 3 && bob_is_told) {
+                    to_anna.ice_controlling = true;
+                    bob.bearer().media_config(to_anna);
+                }
+                return rig.carry(d);
+            };
+            anna.bearer().media_config(to_bob);
+            bob.bearer().media_config(to_anna);
+            run_for(ticks_per_second);
+            anna.bearer().media_config(to_bob);
+            run_for(10 * ticks_per_second);
+            bob.say("Hello");
+            EXPECT_EQ(anna.take_sound(), "Hello");
+        }
 }
 
 // A peer that has its association goes on with it, and with the count of its packets.

@@ -79,6 +79,14 @@ static void propose_entry(element_list& out, const channels& own, const coder_en
                   {.reverse = true, .packet_time = entry.recv, .rtp = rtp, .channel = rtp});
 }
 
+// An SDES key for the peer. An own one needs a setting that wants it; that of the other leg's peer
+// only none that forbids it.
+enum class key_owner : uint8_t { here, other_leg };
+static bool proposes_key(const fast_start_rules& rules, key_owner whose) {
+    return rules.keying <= srtp_keying::sdes &&
+           (rules.keying != srtp_keying::none || whose == key_owner::other_leg);
+}
+
 packet_list make_proposal(const channels& descriptor, const packet_list& of_user,
                           const fast_start_rules& rules) {
     channels own = descriptor;
@@ -93,8 +101,8 @@ packet_list make_proposal(const channels& descriptor, const packet_list& of_user
     }
     if (out.empty())
         return {};
-    const bool of_other_leg = own.type == channels_type::remote; // which has settled that
-    if (rules.keying <= srtp_keying::sdes && (rules.keying || of_other_leg))
+    if (proposes_key(rules,
+                     own.type == channels_type::remote ? key_owner::other_leg : key_owner::here))
         out.add_sdes_key(own.key);
     out.add_first_item(of_user);
     if (rules.no_dtls)
@@ -137,10 +145,10 @@ static packet_list pass_elements(const packet_list& elements, srtp_key key, bool
 
 packet_list pass_proposal(const packet_list& elements, const srtp_key& key,
                           const fast_start_rules& rules) {
-    const bool plain = rules.keying == srtp_keying::no_srtp;
+    const bool no_dtls = rules.keying == srtp_keying::no_srtp || rules.keying == srtp_keying::sdes;
     channel_numbers proposed;
-    return pass_elements(elements, plain || rules.keying == srtp_keying::dtls ? srtp_key{} : key,
-                         plain || rules.keying == srtp_keying::sdes, proposed, rules);
+    return pass_elements(elements, proposes_key(rules, key_owner::other_leg) ? key : srtp_key{},
+                         no_dtls, proposed, rules);
 }
 
 packet_list pass_answer(const packet_list& elements, const srtp_key& key, channel_numbers& opened,

@@ -2,6 +2,9 @@
 
 #include "common/protocol/sip/body/sip_message_summary.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
+#include "common/protocol/sip/interface/sip_request_filter.h"
+#include "common/protocol/sip/interface/sip_signaling.h"
+#include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 
 namespace tarv_os {
@@ -46,6 +49,17 @@ void sip_peer_subscriptions::on_timer(context_t timer) {
         subscription->digits_have_paused();
     else
         remove(*subscription);
+}
+
+// A phone comes back, and so does the server at which the device has registered. Anybody else would
+// keep a subscription for a week that he doesn't want (RFC 6665, section 4.2.2).
+void sip_peer_subscriptions::unanswered(const SIPMessage& notify) {
+    const sip_signaling* const interface = client_.sig_app;
+    if (client_.registered() || !interface || !interface->config.registers())
+        return;
+    sip_inbound_subscription* const known = find(SIP_Event(notify).package, notify.call_id());
+    if (known && !sip_is_server(*interface, client_.remote().addr))
+        remove(*known);
 }
 
 SIP_Body sip_registration_state_body(const sip_client& client, reginfo_state state) {

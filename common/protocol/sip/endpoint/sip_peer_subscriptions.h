@@ -25,6 +25,7 @@ public:
     sip_inbound_subscription* find(sip_event_package package, std::string_view call_id = {}) const;
 
     void on_timer(context_t timer);
+    void unanswered(const SIPMessage& notify);
     void notify_terminated(); // the registration ends, and takes them along
     void notify_waiting_messages(unsigned count);
 

@@ -31,6 +31,8 @@ public:
     void note_told(const text& sdp) { // which may come from him who holds
         if (str::contains(sdp.view(), "a=sendonly"))
             told_ = notice::in_sdp;
+        else if (told_ == notice::in_sdp && str::contains(sdp.view(), "a=sendrecv"))
+            told_ = notice::none;
     }
 
     // The next offer ends a hold, whatever else it says.

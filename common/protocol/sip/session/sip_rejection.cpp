@@ -342,6 +342,8 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
 void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
     note("sip_client::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
          transaction.error_code());
+    if (transaction.method() == sip_method::notify)
+        subscriptions.unanswered(request);
     sip_call* call = calls.find(request);
     if (!call)
         return;

@@ -141,6 +141,24 @@ TEST(h323_channel, the_keys_of_a_sip_phone_reach_the_h323_phone) {
     EXPECT_EQ(phone.rtp()->remote.peer_key.material[0], 2);
 }
 
+TEST(h323_channel, of_sound_offered_twice_it_passes_on_what_every_phone_can_take) {
+    channel_rig rig;
+    leg &pbx = rig.add({}), &phone = rig.add();
+    channels offer{.type = channels_type::remote};
+    offer.key.suite = srtp_suite::aes128_80;
+    for (const uint16_t flags : {coder_entry::srtp, uint16_t{0}, coder_entry::srtp})
+        offer.add_coder({.coder = coder::g711a,
+                         .xmit = 20,
+                         .recv = 20,
+                         .addr = ip_addr::v4(10, 0, 0, 9),
+                         .port = static_cast<uint16_t>(flags ? 6000 : 6002),
+                         .flags = flags,
+                         .pt = 8});
+    rig.connect(pbx, phone, offer.encode());
+    EXPECT_EQ(phone.sends_to().port, 6002);
+    EXPECT_FALSE(phone.rtp()->remote.peer_key.suite);
+}
+
 TEST(h323_channel, raises_an_alarm_without_common_ground) {
     const uint16_t alaw[] = {coder::g711a}, g729[] = {coder::g729};
     for (const h323_media_settings& settings : {with_efc, slow_and_tunneled}) {

@@ -335,6 +335,29 @@ TEST(h323_media, an_h323_phone_hears_at_last_where_a_sip_phone_has_moved_while_b
     hang_up(box.rig, *box.h323_leg, *box.phone);
 }
 
+// Its answer comes when it is back, and the SIP phone holds, too.
+TEST(h323_media, an_h323_phone_comes_back_to_where_the_sip_phone_has_moved_meanwhile) {
+    sip_meets_h323 box(0);
+    box.connect(true);
+    const auto offer = [&](unsigned port, const std::string& direction, unsigned version) {
+        const std::string lines = lib_string("m=audio %u RTP/AVP 8;a=%s", port, direction);
+        box.sip.request("INVITE", {.body = sdp_at("10.0.0.9", lines, version)});
+        box.settle(port);
+    };
+    offer(6000, "sendonly", 2);
+    box.sip.request("ACK");
+    box.phone->channel.tell(channel_event_media_reject{});
+    box.phone->channel.tell(channel_event_pause{});
+    offer(6100, "sendonly", 3);
+    box.phone->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
+    box.settle(6100);
+    box.sip.request("ACK");
+    offer(6100, "sendrecv", 4);
+    box.sip.request("ACK");
+    box.expect_media(6100);
+    hang_up(box.rig, *box.h323_leg, *box.phone);
+}
+
 // It can't be told, and goes on as it was. So does the call.
 TEST(h323_media, a_phone_without_h245_stays_where_it_is) {
     sip_meets_h323 box(call_option::faststart | call_option::h245_after_conn);

@@ -384,6 +384,19 @@ TEST(sip_facility, both_hold_and_each_ends_his_own) {
     }
 }
 
+// As when the music of a client's hold comes by way of the peer's own offer.
+TEST(sip_facility, a_retrieval_that_an_answer_has_told_is_not_offered_again) {
+    talking_rig rig;
+    rig.app.tell_facility(fty_event_hold_notify{});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
+    rig.app.tell(sig_event_channels{.media = {.command = channels_command::request}});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(3)});
+    rig.app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    EXPECT_TRUE(rig.last("ACK").body().ends_with("a=sendrecv\r\n"));
+    rig.app.tell_facility(fty_event_retrieve_notify{});
+    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
+}
+
 TEST(sip_facility, the_peer_is_told_that_it_is_held_as_the_options_say) {
     const struct {
         const char *options, *answer, *directions;

@@ -359,6 +359,22 @@ TEST(sip_strange_subscribers, get_few_subscriptions_where_the_device_has_registe
     EXPECT_EQ(rig.sent(), "200");
 }
 
+TEST(sip_strange_subscribers, who_answer_no_notification_are_forgotten) {
+    for (const bool is_server : {false, true}) {
+        sip_rig rig;
+        rig.add_registered({.port = 5060, .voip_type = as_reg_gateway});
+        if (!is_server)
+            rig.peer = phone_of("x", ip_addr::v4(192, 0, 2, 66));
+        rig.request("SUBSCRIBE", {"Event: dialog\r\n"});
+        app_call& app = rig.accept();
+        app.tell(sig_event_conn{});
+        app.tell_facility(fty_event_cp_group_indication_on{.sig_call_state = 4});
+        EXPECT_TRUE(str::contains(rig.sent(), "200 NOTIFY"));
+        rig.pass(40 * ticks_per_second);
+        EXPECT_TRUE(mem_client_count_is("sip_subscription", is_server)) << is_server;
+    }
+}
+
 // ---- Phones that are registered here
 
 struct sip_phone_subscribe : testing::Test, sip_registrar_rig {};
