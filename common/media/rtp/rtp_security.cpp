@@ -135,10 +135,15 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
         forget_session();
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
-    handshaking_ = role;
+    shake_hands(role);
+}
+
+void rtp_security::shake_hands(tls_role own) {
+    const byte_view peer = peer_fingerprint_;
+    handshaking_ = own;
     new_keys_ = {};
-    rtp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint);
-    rtcp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint, dtls::start::paused);
+    rtp_.protocol->connect(own, dtls_option::use_srtp, peer);
+    rtcp_.protocol->connect(own, dtls_option::use_srtp, peer, dtls::start::paused);
 }
 
 void rtp_security::connected(context_t id) {
@@ -166,6 +171,10 @@ void rtp_security::close() {
 
 bool rtp_security::receive(const media_arrival& arrival, const packet& datagram, dtls::place from) {
     const engine& taker = arrival.flow == media_flow::rtcp ? rtcp_ : rtp_;
+    // Phones may keep their part when they move or are handed on, whatever the other side has.
+    if (handshaking_ && &taker == &rtp_ &&
+        rtp_.protocol->gives_way_to(datagram, arrival.from.addr, arrival.from.port))
+        shake_hands(handshaking_ == tls_role::client ? tls_role::server : tls_role::client);
     return taker.protocol->recv(datagram, arrival.from.addr, arrival.from.port, from);
 }
 

@@ -87,6 +87,7 @@ private:
 
     engine& engine_of(context_t id);
     association* find(byte_view peer_fingerprint, const path& over); // null for none
+    void shake_hands(tls_role own);
     void make_sessions();
     std::shared_ptr<srtp_session> session_for(const std::array<srtp_key, 2>& of_peer);
     void release_budget();

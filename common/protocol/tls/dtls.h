@@ -90,6 +90,9 @@ public:
     enum class place : uint8_t { expected, another };
     bool recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port,
               place is = place::expected);
+    // Whether the datagram shows that both sides have the same part in a handshake, and that it is
+    // for this side to take the other one. The owner then connects anew, and hands it over.
+    bool gives_way_to(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port);
     void send_application_data(packet data);
     void timeout();
 

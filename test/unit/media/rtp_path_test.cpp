@@ -238,6 +238,44 @@ TEST(rtp_channel, with_ice_a_stranger_cannot_end_a_handshake) {
     }
 }
 
+// As phones do that keep their part in a new place. Some never give way.
+TEST(rtp_channel, both_may_begin_the_handshake) {
+    const struct {
+        const char* name;
+        ip_addr stubborn; // hears nobody else's hello
+        int ticks_between;
+    } cases[] = {{"both at once", {}, 0},
+                 {"one after the other", {}, 20},
+                 {"Anna insists", anna_addr, 0},
+                 {"Bob insists", bob_addr, 0}};
+    for (const auto& [name, stubborn, ticks_between] : cases)
+        for (uint32_t chance = 1; chance < 5; ++chance) {
+            SCOPED_TRACE(lib_string("%s %u", name, chance));
+            two_channels rig({.flags = channels::no_ice});
+            rig.kernel.random_step = 0x01030507 * chance;
+            media_party &anna = *rig.anna, &bob = *rig.bob;
+            media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+            to_bob.peer_ice = bob.own.audio;
+            to_anna.peer_ice = anna.own.audio;
+            to_bob.begins_handshake = to_anna.begins_handshake = true;
+            rig.net.fate = [&](memory_datagram& d) {
+                const std::string said = d.data.str();
+                const bool is_client_hello = said[0] == 22 && said[13] == 1;
+                return is_client_hello && d.to.addr == stubborn ? datagram_fate::lost
+                                                                : rig.carry(d);
+            };
+            anna.bearer().media_config(to_bob);
+            if (ticks_between)
+                run_for(ticks_between);
+            bob.bearer().media_config(to_anna);
+            run_for(2 * ticks_per_second);
+            anna.say("Hello Bob");
+            bob.say("Hello Anna");
+            EXPECT_EQ(bob.take_sound(), "Hello Bob");
+            EXPECT_EQ(anna.take_sound(), "Hello Anna");
+        }
+}
+
 // A new exchange of offer and answer stops her media for a moment, and may swap their parts. Bob
 // hears of it later, or not at all when nothing is new for him.
 TEST(rtp_channel, a_handshake_goes_on_while_the_call_negotiates_anew) {

@@ -3,6 +3,9 @@
 
 #include "common/lib/crypto/digest.h"
 #include "common/lib/crypto/hmac.h"
+#include "common/protocol/tls/dtls/dtls_header.h"
+
+#include <algorithm>
 
 namespace tarv_os {
 
@@ -16,6 +19,27 @@ packet dtls::take(uint32_t slot) {
     packet message = (*buffers_)[slot].get_message(type);
     writer_->hash_message(static_cast<tls_message>(type), buffers_->next() + slot, message);
     return message;
+}
+
+// A client gives way at once, for the peer may be one who never does. When both have done so, each
+// hears as a server that the other one is, too: then the side with the greater cookie begins again.
+bool dtls::gives_way_to(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port) {
+    dtls_record_header record;
+    dtls_fragment_header message;
+    if (!context_ || !record.look(datagram) || record.epoch ||
+        record.type != static_cast<uint8_t>(tls_content::handshake) ||
+        record.version != context_->version())
+        return false;
+    packet body = datagram.copy_head(dtls_record_header::size + record.length);
+    body.drop_head(dtls_record_header::size);
+    if (!message.get_head(body))
+        return false;
+    if (state_ == state::client_hello_sent)
+        return message.type == tls_message::client_hello && !buffers_->next(); // it has no answer
+    return state_ == state::server_listening && message.type == tls_message::hello_verify_request &&
+           context_->read_hello_verify_request(body) &&
+           std::ranges::lexicographical_compare(context_->client_hello.cookie,
+                                                cookie_for({peer_addr, peer_port}));
 }
 
 // In all other states it is the owner's turn, or nothing more comes.

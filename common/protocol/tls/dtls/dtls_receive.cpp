@@ -109,9 +109,13 @@ void dtls::recv_application_data(packet data) {
 }
 
 void dtls::recv_fragment(packet fragment, const sender& from) {
+    // What only this side says would take the place of what the peer has to say.
+    const tls_message own = context_->role() == tls_role::client
+                                ? tls_message::client_hello
+                                : tls_message::hello_verify_request;
     dtls_fragment_header header;
     if (!header.get_head(fragment) || header.type == tls_message::hello_request ||
-        std::max(header.message_length, header.offset) > max_reassembled ||
+        header.type == own || std::max(header.message_length, header.offset) > max_reassembled ||
         header.length > static_cast<uint32_t>(fragment.length()))
         return;
     const uint32_t slot = header.sequence - buffers_->next();
