@@ -1,6 +1,6 @@
-// play_stories                        names the players
-// play_stories NAME [SEEDS [FIRST]]   prints a wrong story of each kind, shortened; one alone always
-// play_stories --brief NAME           plays a short round, and counts
+// play_stories                       names the players
+// play_stories NAME [SEEDS [FIRST]]  prints a wrong story of each kind, shortened; one alone always
+// play_stories --brief NAME          plays a short round, and counts
 #include "test/stories/story.h"
 
 #include <chrono>
