@@ -211,6 +211,7 @@ void tls_socket::read_header() {
     state_ = state::reading_header;
     reading_paused_ = false;
     to_tcp(socket_event_recv{.count = static_cast<int>(header_.size())});
+    hold(static_cast<size_t>(records_->buffered()));
 }
 
 void tls_socket::on_recv_result(socket_event_recv_result& e) {
