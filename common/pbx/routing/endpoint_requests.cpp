@@ -114,10 +114,9 @@ bool take_requests(pbx_connector_api& leg, sig_event_facility& carrier) {
         }
         note_new_party(leg, *told, find_facility<fty_event_name_identification>(facilities));
     }
-    for (event& facility : facilities) {
+    for (event& facility : facilities)
         if (!take_hold(leg, facility) && !leg.released() && !serve_request(leg, facility))
             for_peer.push_back(std::move(facility));
-    }
     carrier.facilities = event_to_packet(std::move(for_peer));
     return !carrier.facilities.empty();
 }

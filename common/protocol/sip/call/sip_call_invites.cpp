@@ -158,8 +158,6 @@ void sip_call_invites::send_again(sip_reinvite_reason reason) {
     call_.note("sip_call::send_reinvite(%s) to %#a:%u", sip_reinvite_reason_name(reason),
                client.remote().addr, client.remote().port);
     const sip_call_options options = reinvite_options(call_, reason);
-    if (reason == sip_reinvite_reason::modification)
-        call_.hold.note_told(options.sdp);
     call_.session_timer.restart();
     send(reason, options);
 }

@@ -189,14 +189,18 @@ channels_intake::outcome channels_intake::meet_unasked_select() {
     const uint16_t first = channels_first_coder(record_);
     const bool relays_fax = record_.type == channels_type::relay && coder_among(t38_coders, first);
     const bool crossed = call_.agreement.take_crossed_answer();
-    if (command_ != select || !media_.is_idle() || call_.hold.mode() != sdp::direction::sendrecv ||
-        relays_fax)
+    if (command_ != select || !media_.is_idle() || relays_fax)
         return {};
+    const bool goes_silent = !first && record_.type == channels_type::remote;
+    if (call_.hold.mode() != sdp::direction::sendrecv) { // the network has nothing to offer now
+        last_.pauses |= goes_silent;
+        return {};
+    }
     if (crossed && first && !app_.empty() && !is_request_for_renegotiation())
         return result::nothing;
     if (last_.type == channels_type::relay && coders_match(first, channel_.coders.audio().coder))
         return result::nothing;
-    last_.pauses = !first && record_.type == channels_type::remote;
+    last_.pauses = goes_silent;
     record_.coders.clear();
     command_ = request;
     return {};

@@ -174,7 +174,6 @@ static bool describe_in_new_invite(sip_call& call) {
 static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, const text& sdp) {
     if (sip_awaits_ack(invite)) {
         call.invites.send_ack(invite, sdp);
-        call.hold.note_told(sdp);
         call.invites.leave_sent();
         call.media.answer_sent();
         sip_resume_after_invite(call, nullptr);
@@ -190,6 +189,7 @@ static void describe_media(sip_call& call) {
     if (open.modifying())
         call.media.keep_asked_offer_plain();
     const text sdp = call.sdp.describe();
+    call.hold.note_told(sdp);
     if (open.opening()) {
         if (!describe_before_ack(call, sdp))
             return;

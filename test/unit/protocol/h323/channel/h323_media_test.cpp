@@ -335,7 +335,7 @@ TEST(h323_media, an_h323_phone_hears_at_last_where_a_sip_phone_has_moved_while_b
     hang_up(box.rig, *box.h323_leg, *box.phone);
 }
 
-// Its answer comes when it is back, and the SIP phone holds, too.
+// Both hold, so the SIP phone has its answer at once.
 TEST(h323_media, an_h323_phone_comes_back_to_where_the_sip_phone_has_moved_meanwhile) {
     sip_meets_h323 box(0);
     box.connect(true);
@@ -349,6 +349,7 @@ TEST(h323_media, an_h323_phone_comes_back_to_where_the_sip_phone_has_moved_meanw
     box.phone->channel.tell(channel_event_media_reject{});
     box.phone->channel.tell(channel_event_pause{});
     offer(6100, "sendonly", 3);
+    EXPECT_EQ(box.sip.messages.back().kind(), "200");
     box.phone->channel.tell(channel_event_unpause_done{.channels = channel_rig::own_media()});
     box.settle(6100);
     box.sip.request("ACK");

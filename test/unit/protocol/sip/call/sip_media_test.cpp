@@ -176,18 +176,23 @@ TEST(sip_media, a_new_party_hears_that_who_held_the_last_one_retrieves) {
 }
 
 TEST(sip_media, who_was_held_hears_of_his_retrieval_whatever_he_has_offered) {
-    sip_gateway_rig rig;
-    app_call& app = rig.connect_incoming();
-    app.tell_facility(fty_event_hold_notify{});
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
-    rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3)); // he has moved
-    app.tell(sig_event_channels{
-        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), select)});
-    rig.request("ACK");
-    rig.sent();
-    app.tell_facility(fty_event_retrieve_notify{});
-    ASSERT_EQ(rig.sent(), "INVITE");
-    EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendrecv");
+    for (const bool in_answer : {true, false}) {
+        SCOPED_TRACE(in_answer ? "he hears of the hold in an answer" : "he was told before");
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        if (!in_answer) {
+            app.tell_facility(fty_event_hold_notify{});
+            rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
+        }
+        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3)); // he has moved
+        app.tell(sig_event_channels{
+            .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), select)});
+        rig.request("ACK");
+        rig.sent();
+        app.tell_facility(fty_event_retrieve_notify{});
+        ASSERT_EQ(rig.sent(), "INVITE");
+        EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendrecv");
+    }
 }
 
 TEST(sip_media, a_refresh_neither_holds_nor_retrieves) {
