@@ -162,7 +162,7 @@ void tls_socket::handshake_done() {
     if (connected_)
         return;
     connected_ = true;
-    provider_.callers.remove(*this);
+    leave_strangers();
     send_pending_ = false;
     const bool server = context_->role() == tls_role::server;
     const bool known =
@@ -362,7 +362,7 @@ void tls_socket::end_lost_send() {
 }
 
 void tls_socket::return_tcp() {
-    provider_.callers.remove(*this);
+    leave_strangers();
     if (tcp_)
         send(provider_.tcp(), serial_event_close{.closing = std::exchange(tcp_, nullptr)});
 }
