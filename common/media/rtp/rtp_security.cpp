@@ -127,7 +127,6 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
         make_sessions();
         return user_.keys_agreed();
     }
-    const tls_role role = controlling ? tls_role::server : tls_role::client;
     if (same_peer && path_ == over && handshaking_)
         return; // told once more: the peer goes on, too
     // A resumed handshake checks no certificate: the former peer could take the new one's place.
@@ -135,8 +134,9 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
         forget_session();
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
-    handshaking_ = role;
+    handshaking_ = true;
     new_keys_ = {};
+    const tls_role role = controlling ? tls_role::server : tls_role::client;
     rtp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint);
     rtcp_.protocol->connect(role, dtls_option::use_srtp, peer_fingerprint, dtls::start::paused);
 }
@@ -147,13 +147,13 @@ void rtp_security::connected(context_t id) {
 }
 
 void rtp_security::connection_closed(context_t, dtls_error) {
-    handshaking_.reset();
+    handshaking_ = false;
     std::erase_if(associations_,
                   [&](const association& a) { return a.is(peer_fingerprint_, path_); });
 }
 
 void rtp_security::abort_connect() {
-    handshaking_.reset();
+    handshaking_ = false;
     rtp_.protocol->abort_connect();
     rtcp_.protocol->abort_connect();
 }
@@ -183,15 +183,15 @@ void rtp_security::recv_application_data(context_t, packet data) {
 
 void rtp_security::use_srtp_result(context_t id, const srtp_key* own, const srtp_key* peer) {
     if (!own || !peer || !own->suite || !peer->suite) {
-        handshaking_.reset();
+        handshaking_ = false;
         watch("_DTLS_SRTP_FAILED");
         release_budget();
-        return user_.config_failed(media_failure::no_keys);
+        return user_.handshake_failed();
     }
     new_keys_[id == rtcp_engine] = {*own, *peer};
     if (!std::ranges::all_of(new_keys_, [](const key_pair& k) { return k.own.suite; }))
         return;
-    handshaking_.reset();
+    handshaking_ = false;
     keys_ = new_keys_;
     watch("_DTLS_SRTP");
     make_sessions();
