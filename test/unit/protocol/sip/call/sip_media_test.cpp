@@ -272,6 +272,16 @@ TEST(sip_media, an_offer_that_overtakes_the_answer_to_another_is_told) {
     EXPECT_EQ(port(), 6100);
 }
 
+TEST(sip_media, who_asks_for_an_offer_gets_the_words_of_the_other_phone) {
+    const std::string offer =
+        sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 96 8;a=rtpmap:96 opus/48000/2");
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    rig.request("INVITE");
+    app.tell(sig_event_channels{.media = sdp_media(offer, proposal)});
+    EXPECT_EQ(rig.last("200").body(), offer);
+}
+
 TEST(sip_media, a_call_in_opus_can_be_held) {
     const std::string opus = "m=audio 6000 RTP/AVP 96 97;c=IN IP4 10.0.0.8;a=rtpmap:96 "
                              "opus/48000/2;a=rtpmap:97 telephone-event/48000";
