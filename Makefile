@@ -1,5 +1,5 @@
-# For people: make, make run [SCRIPT=my.xml], make test [PRESET=asan], make bench. Each installs what
-# is missing.
+# For people: make, make run [SCRIPT=my.xml], make test [PRESET=asan], make stories, make bench. Each
+# installs what is missing.
 PRESET ?= dev
 BUILD = build/$(PRESET)
 JOBS ?= $(shell nproc)
@@ -13,7 +13,7 @@ $(if $(filter %.xml,$(MAKECMDGOALS)),$(error To run a script: make run SCRIPT=$(
 build = @cmake --preset $(PRESET) >$(BUILD).log 2>&1 || { cat $(BUILD).log; exit 1; }; \
 	cmake --build $(BUILD) --target
 
-.PHONY: all setup run test bench clean
+.PHONY: all setup run test stories bench clean
 
 all: setup
 	$(build) all
@@ -31,6 +31,12 @@ run: setup
 
 test: all
 	cd $(BUILD) && ctest --output-on-failure --no-tests=error --parallel $(JOBS)
+
+stories: export TZ = UTC
+stories: setup
+	$(build) play_stories
+	@$(BUILD)/play_stories | xargs -P $(JOBS) -I NAME sh -c 'said=$$($(BUILD)/play_stories --brief NAME); \
+		status=$$?; echo "$$said" | sed "s/^ */NAME: /"; exit $$status'
 
 bench: PRESET = release
 bench: setup

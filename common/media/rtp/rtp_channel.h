@@ -68,10 +68,8 @@ private:
     void set_payload_types(const struct media_config& remote);
     void ice_connected(const ice_path& path, byte_view peer_fingerprint, bool controlling) override;
     void use_path(const media_port& local, byte_view peer_fingerprint, bool controlling);
-    void keys_agreed() override { // or the handshake has gone on during a negotiation
-        if (awaits_keys_)
-            start_media();
-    }
+    void keys_agreed() override;
+    void handshake_failed() override;
     void start_media();
     void config_failed(media_failure why) override;
 

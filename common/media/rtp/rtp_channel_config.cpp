@@ -99,6 +99,18 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
     start_media();
 }
 
+// A handshake may go on while the call negotiates anew. Then its end concerns nobody: the keys are
+// there when the path is, or another handshake begins.
+void rtp_channel::keys_agreed() {
+    if (awaits_keys_)
+        start_media();
+}
+
+void rtp_channel::handshake_failed() {
+    if (awaits_keys_)
+        config_failed(media_failure::no_keys);
+}
+
 void rtp_channel::start_media() {
     started_ = true;
     receiver_.source = {};

@@ -127,7 +127,6 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
         make_sessions();
         return user_.keys_agreed();
     }
-    const tls_role role = controlling ? tls_role::server : tls_role::client;
     if (same_peer && path_ == over && handshaking_)
         return; // told once more: the peer goes on, too
     // A resumed handshake checks no certificate: the former peer could take the new one's place.
@@ -135,7 +134,7 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
         forget_session();
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
-    shake_hands(role);
+    shake_hands(controlling ? tls_role::server : tls_role::client);
 }
 
 void rtp_security::shake_hands(tls_role own) {
@@ -195,7 +194,7 @@ void rtp_security::use_srtp_result(context_t id, const srtp_key* own, const srtp
         handshaking_.reset();
         watch("_DTLS_SRTP_FAILED");
         release_budget();
-        return user_.config_failed(media_failure::no_keys);
+        return user_.handshake_failed();
     }
     new_keys_[id == rtcp_engine] = {*own, *peer};
     if (!std::ranges::all_of(new_keys_, [](const key_pair& k) { return k.own.suite; }))

@@ -15,6 +15,7 @@ public:
     virtual void send_to_peer(media_flow flow, packet datagram) = 0;
     virtual void dtls_deliver(packet data) = 0;
     virtual void keys_agreed() = 0;
+    virtual void handshake_failed() = 0;
     virtual void config_failed(media_failure why) = 0;
 
 protected:
@@ -44,8 +45,8 @@ public:
         media_ports peer;
         friend bool operator==(const path&, const path&) = default;
     };
-    // keys_agreed() follows, or a failure. With a certificate and on a path that have had their
-    // handshake, the keys from there go on (RFC 5763, section 6.6).
+    // keys_agreed() or handshake_failed() follows. With a certificate and on a path that have had
+    // their handshake, the keys from there go on (RFC 5763, section 6.6).
     void connect(bool controlling, byte_view peer_fingerprint, const path& over = {});
     void abort_connect();
     bool receive(const media_arrival& arrival, const packet& datagram, // false: it isn't DTLS

@@ -76,7 +76,7 @@ void peer_systems::came_up(const pbx_user& object) const {
     if (!is_pbx(object))
         return;
     for (pbx_user& user : pbx_.users().all())
-        if (resolve_object(user))
+        if (resolve_object(user) == &object)
             user.watchers().decide_again();
 }
 

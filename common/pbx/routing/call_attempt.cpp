@@ -119,16 +119,24 @@ route_result call_attempt::call(pbx_user& object) {
     return instead([&] { return reach(object, offer_.clone(), branch::main); });
 }
 
-route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
-    const user_ref former = called_ ? called_ : picked_from_; // not who has picked it up since
+route_result call_attempt::call_himself(pbx_user& user, std::vector<event> more_facilities,
+                                        branch on) {
     call_offer offer = with(std::move(more_facilities));
     offer.set_called(party_of(user.address()));
-    route_result result =
-        instead([&] { return reach(user, std::move(offer), branch::phones_only); },
-                cause_ie::of(cause_answered_elsewhere)); // or phones list it as missed
+    return instead([&] { return reach(user, std::move(offer), on); },
+                   cause_ie::of(cause_answered_elsewhere)); // or phones list it as missed
+}
+
+route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
+    const user_ref former = called_ ? called_ : picked_from_; // not who has picked it up since
+    route_result result = call_himself(user, std::move(more_facilities), branch::phones_only);
     if (result)
         picked_from_ = former;
     return result;
+}
+
+route_result call_attempt::call_back(pbx_user& user, std::vector<event> more_facilities) {
+    return call_himself(user, std::move(more_facilities), branch::back);
 }
 
 route_result call_attempt::divert(pbx_user& by, const sig_party& target, diversion_kind kind) {

@@ -33,8 +33,9 @@ public:
     route_result dial(pbx_user& by); // what the setup names, if his filter allows
     route_result dial(pbx_user& by, const sig_party& target, std::vector<event> more_facilities);
     route_result call(pbx_user& object);
-    // Only those; the mobiles of who has no other.
-    route_result call_phones(pbx_user& user, std::vector<event> more_facilities = {});
+    route_result call_phones(pbx_user& user, std::vector<event> more_facilities = {}); // only those
+    // The same, but who has only mobiles gets the call there.
+    route_result call_back(pbx_user& user, std::vector<event> more_facilities);
     route_result divert(pbx_user& by, const sig_party& target, diversion_kind kind);
     // For the leg's own endpoint, which may go on dialling. A refusal releases the leg.
     void collect_digits();
@@ -55,7 +56,7 @@ public:
 
 private:
     // A fork's target rings beside the user, and has no forks and no no-reply time itself.
-    enum class branch : uint8_t { main, fork, phones_only };
+    enum class branch : uint8_t { main, fork, phones_only, back };
     enum class digits : uint8_t { complete, collected_here, passed_on };
     // What fails while legs are being placed is judged when all are.
     enum class placing : uint8_t { no, under_way, has_lost_a_leg };
@@ -71,6 +72,7 @@ private:
     template <class Way>
     route_result instead(Way place, const cause_ie& cause_for_former = {});
     call_offer with(std::vector<event> more_facilities) const;
+    route_result call_himself(pbx_user& user, std::vector<event> more_facilities, branch on);
     bool wants_more_digits() const;
     void on_incomplete();
     uint32_t no_reply_time(const pbx_user& user) const;

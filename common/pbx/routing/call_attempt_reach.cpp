@@ -218,7 +218,7 @@ route_result call_attempt::ring(pbx_user& user, call_offer offer, branch on) {
             called_ = user.ref();
         else
             offer_ = std::move(before);
-    } else if (on == branch::phones_only && !rings) {
+    } else if (on == branch::back && !rings) {
         rings = ring_mobiles(user, offer);
     }
     if (rings)

@@ -49,6 +49,13 @@ bool leads_to_pbx(const pbx_connector_api& leg) {
     return leg.user() && leg.pbx().peers().is_pbx(*leg.user());
 }
 
+// For PBXs alone: phones would show it.
+bool take_park_notice(pbx_connector_api& leg) {
+    leg.marks().is_parked_elsewhere = true;
+    const pbx_connector_api* peer = leg.links().peer();
+    return !peer || !leads_to_pbx(*peer);
+}
+
 // False for what the peer is to get.
 bool serve_request(pbx_connector_api& leg, const event& facility) {
     if (facility.is<fty_event_ct_identify>())
@@ -60,7 +67,7 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     else if (const auto* request = facility.as<fty_event_cp_park>())
         serve_park(leg, *request);
     else if (facility.is<fty_event_cp_park_notify>() && leads_to_pbx(leg))
-        leg.marks().is_parked_elsewhere = true;
+        return take_park_notice(leg);
     else
         return false;
     return true;

@@ -110,7 +110,7 @@ void pbx_transfering::call_back() {
     if (!has_turn() || is_busy(*user_))
         return call_back_later();
     phase_ = phase::calling_back;
-    const route_result result = attempt_for(transferred_).call_phones(*user_, facilities(0));
+    const route_result result = attempt_for(transferred_).call_back(*user_, facilities(0));
     if (!result && result.cause.is(cause_user_busy)) // at his mobile, which takes one call
         call_back_later();
     else if (!result)

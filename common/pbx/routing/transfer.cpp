@@ -2,6 +2,7 @@
 
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/registrar/peer_systems.h"
 #include "common/pbx/routing/call_attempt.h"
 #include "common/pbx/routing/call_flow.h"
 #include "common/pbx/routing/hold.h"
@@ -23,8 +24,10 @@ pbx_connector_api* party_to_transfer(const pbx_connector_api& leg) {
 
 // Both ends of one call, which has come back to him here or from another PBX.
 bool talks_with_himself(const pbx_connector_api& leg, const pbx_connector_api& other) {
+    const pbx_connector_api& party = *leg.links().peer();
     const call_identifier& call = leg.ids().call;
-    return leg.links().peer() == &other || (call != call_identifier{} && call == other.ids().call);
+    return &party == &other || (party.user() && leg.pbx().peers().is_pbx(*party.user()) &&
+                                call != call_identifier{} && call == other.ids().call);
 }
 
 bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) {

@@ -25,16 +25,15 @@ group_peers::peer_set group_peers::peers(direction which) const {
         const pbx_group::member& himself = group->members().at(number_);
         if (himself.out || (watched && !himself.active))
             continue;
+        const auto others = static_cast<std::ptrdiff_t>(found.size()); // of the groups before
         for (const auto& [number, member] : watched ? group->members() : group->active_members())
             if (!member.out && number != number_ &&
                 (watched ? group->lets_see(number_, number) : group->lets_see(number, number_)))
                 found.push_back(&member.user->peers());
+        std::ranges::inplace_merge(found, found.begin() + others, {}, &group_peers::number);
     }
-    if (groups_.size() > 1) {
-        std::ranges::sort(found, {}, &group_peers::number);
-        const auto repeated = std::ranges::unique(found);
-        found.erase(repeated.begin(), repeated.end());
-    }
+    const auto repeated = std::ranges::unique(found);
+    found.erase(repeated.begin(), repeated.end());
     found.resize(std::min(found.size(), pbx_group::max_peers));
     return found;
 }

@@ -37,7 +37,6 @@ public:
     void draw_random();                        // for new nonces, so that the old digests end
     webdav_share& webdav() const { return *webdav_; }
     bool connected(http_request& request); // false when it wasn't pending
-    void trust(http_request& request) { strangers_.remove(request); }
     // One of them at a time shows the log.
     bool begin_syslog(http_request& request); // false: another one does
     void end_syslog(const http_request& request);

@@ -307,7 +307,7 @@ void http_request::on_login_result(module_event_login_result& e, serial* sender)
         request_.level = e.level;
         request_.admitted = true;
         if (!login_.user().empty() || state_ == http_method::websocket)
-            module_.trust(*this); // a websocket has a login of its own
+            leave_strangers(); // a websocket has a login of its own
         call_servlet([](servlet& s) { s.login_ok(); });
     }
     if (http_method_has_body(state_))

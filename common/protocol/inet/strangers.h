@@ -10,12 +10,13 @@ namespace tarv_os {
 
 class strangers;
 
-// One of them, as a base of what stands for the connection. It leaves by itself.
+// One of them, as a base of what stands for the connection.
 class stranger : public list_element {
 public:
-    ~stranger();
+    ~stranger() { leave_strangers(); }
 
     bool is_among_strangers() const { return among_; }
+    void leave_strangers();  // it has shown who it is, or is on its way out
     void note_life();        // it has said something, or read
     void hold(size_t bytes); // what is kept for it now: an unfinished message, unread answers
 
@@ -34,16 +35,10 @@ public:
     explicit strangers(std::function<void(stranger&)> end) : end_(std::move(end)) {}
 
     void add(stranger& one) {
-        remove(one);
+        one.leave_strangers();
         one.among_ = this;
         all_.put_tail(one);
         end_surplus();
-    }
-    void remove(stranger& one) { // who has shown who he is, or is on his way out
-        if (one.among_)
-            one.among_->held_ -= std::exchange(one.held_, 0);
-        one.among_ = nullptr;
-        one.list_element::remove();
     }
     bool end_oldest() { // false: there is none
         stranger* oldest = all_.first();
@@ -56,7 +51,7 @@ private:
     friend class stranger;
 
     void end(stranger& one) {
-        remove(one);
+        one.leave_strangers();
         end_(one);
     }
     void end_surplus() {
@@ -73,9 +68,12 @@ private:
     size_t held_ = 0;
 };
 
-inline stranger::~stranger() {
-    if (among_)
-        among_->remove(*this);
+inline void stranger::leave_strangers() {
+    if (!among_)
+        return;
+    among_->held_ -= std::exchange(held_, 0);
+    among_->all_.remove(*this);
+    among_ = nullptr;
 }
 
 inline void stranger::note_life() {

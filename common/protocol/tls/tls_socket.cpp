@@ -162,7 +162,7 @@ void tls_socket::handshake_done() {
     if (connected_)
         return;
     connected_ = true;
-    provider_.callers.remove(*this);
+    leave_strangers();
     send_pending_ = false;
     const bool server = context_->role() == tls_role::server;
     const bool known =
@@ -211,6 +211,7 @@ void tls_socket::read_header() {
     state_ = state::reading_header;
     reading_paused_ = false;
     to_tcp(socket_event_recv{.count = static_cast<int>(header_.size())});
+    hold(static_cast<size_t>(records_->buffered()));
 }
 
 void tls_socket::on_recv_result(socket_event_recv_result& e) {
@@ -361,7 +362,7 @@ void tls_socket::end_lost_send() {
 }
 
 void tls_socket::return_tcp() {
-    provider_.callers.remove(*this);
+    leave_strangers();
     if (tcp_)
         send(provider_.tcp(), serial_event_close{.closing = std::exchange(tcp_, nullptr)});
 }

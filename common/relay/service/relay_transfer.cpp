@@ -38,17 +38,18 @@ static void end_features(relay_connector& leg) {
         leg.hook.take()->end();
 }
 
-static void end_hold_at_port(relay_connector& leg) {
+// By who was there before.
+static void forget_hold(relay_connector& leg) {
+    leg.told_of_hold = false;
     if (leg.playing == tone::hold && leg.entity.progress.is(relay_call_state::connected))
         leg.play({});
 }
 
 void meet_new_party(relay_connector& leg) {
     end_features(leg);
-    leg.told_of_hold = false;
     if (std::exchange(leg.remote_hold, false))
         leg.send_facility(fty_event_remote_retrieve{});
-    end_hold_at_port(leg);
+    forget_hold(leg);
 }
 
 static void record_join(relay_connector& ending_leg, relay_connector& new_place) {
@@ -227,8 +228,10 @@ packet_list transfer_setup_facility(const relay_entity& call) {
 
 // Who joins the party by an identity tells him so, but nobody ends a hold that he was only told of.
 static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result& result) {
-    if (release_transferring_user(call, result) &&
-        (!call.ids.transfer_id() || std::exchange(call.incoming.told_of_hold, false)))
+    if (!release_transferring_user(call, result))
+        return;
+    const bool waits_for_end_of_hold = std::exchange(call.incoming.told_of_hold, false);
+    if (!call.ids.transfer_id() || waits_for_end_of_hold)
         call.incoming.send_facility(
             fty_event_ct_complete{.redirection = {call.outgoing.remote, call.outgoing.reg_name}});
 }
@@ -421,7 +424,7 @@ private:
                 leg->send(sig_event_rel{});
             return;
         }
-        end_hold_at_port(to); // by who was there before
+        forget_hold(to);
         number = map_at(to, map_direction::out, number_role::calling, from.remote);
         if (call.interprets())
             propose_path_replacement(from, carrier, e.end_designation);

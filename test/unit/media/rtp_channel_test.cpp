@@ -285,6 +285,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
         void serial_timeout(context_t timer) override { part_timer::expire(timer); }
         void fingerprint_known(byte_view) override {}
         void keys_agreed() override {}
+        void handshake_failed() override {}
         void config_failed(media_failure) override {}
         void dtls_deliver(packet data) override { got = data.str(); }
         void send_to_peer(media_flow flow, packet datagram) override {

@@ -311,6 +311,26 @@ TEST(rtp_channel, a_handshake_goes_on_while_the_call_negotiates_anew) {
         }
 }
 
+// She may have to wait for the answer to her offer, and Bob doesn't speak before.
+TEST(rtp_channel, a_handshake_that_fails_during_a_negotiation_ends_no_call) {
+    two_channels rig({.flags = channels::no_ice});
+    media_party &anna = *rig.anna, &bob = *rig.bob;
+    media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
+    to_bob.peer_ice = bob.own.audio;
+    to_anna.peer_ice = anna.own.audio;
+    to_anna.ice_controlling = true;
+    anna.bearer().media_config(to_bob);
+    anna.bearer().local_config({}, anna.own.audio, {});
+    run_for(60 * ticks_per_second);
+    EXPECT_EQ(anna.heard(), "");
+
+    anna.bearer().media_config(to_bob);
+    bob.bearer().media_config(to_anna);
+    run_for(50);
+    bob.say("Hello");
+    EXPECT_EQ(anna.take_sound(), "Hello");
+}
+
 // A peer that has its association goes on with it, and with the count of its packets.
 TEST(rtp_channel, a_new_negotiation_with_the_same_peer_needs_no_new_handshake) {
     constexpr char handshake = 22;

@@ -225,6 +225,23 @@ TEST(two_pbxs, who_is_parked_at_one_parks_nobody_at_the_other) {
     EXPECT_EQ(bens_error(), 0);
 }
 
+TEST(two_pbxs, the_one_between_them_passes_on_who_is_parked) {
+    pbx_rig rig;
+    constexpr const char* location = "<pseudo type='loc'/>";
+    const pbx_phone north = rig.add_phone("north", "7", {location}),
+                    south = rig.add_phone("south", "8", {location}),
+                    anna = rig.add_phone("anna", "10");
+    rig.put_entry("ben", {{"h323", "ben"}, {"e164", "20"}, {"loc", "south"}});
+    for (const auto& [called, number, hears] :
+         {std::tuple(&south, "20", true), {&anna, "10", false}}) {
+        const fake_call_ptr out = north.dial(number), in = called->call();
+        ASSERT_TRUE(in) << out->cause();
+        in->answer();
+        out->say_facility(fty_event_cp_park_notify{});
+        EXPECT_EQ(str::contains(in->heard(), "FTY_CP_PARK_NOTIFY"), hears) << number;
+    }
+}
+
 TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {
     two_offices rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
                     "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='south'/>"};

@@ -75,17 +75,24 @@ TEST(relay_transfer, the_party_is_told_of_the_target) {
         bool held;
         uint32_t identity;
         bool told;
-    } cases[] = {
-        {false, none, true}, {false, known_elsewhere, false}, {true, known_elsewhere, true}};
+    } cases[] = {{false, none, true},
+                 {true, none, true},
+                 {false, known_elsewhere, false},
+                 {true, known_elsewhere, true}};
     for (const auto& each : cases) {
         services_rig rig;
         const auto [user, party] = rig.connect("GW1", "GW2", "20");
         if (each.held)
             user->say_facility(fty_event_hold_notify{});
         user->say_facility(fty_event_ct_initiate{each.identity, party_number::from_text("30")});
-        rig.line("GW3").take_call()->answer();
+        const fake_call_ptr target = rig.line("GW3").take_call();
+        target->answer();
         EXPECT_EQ(str::contains(party->heard(), "FTY_CT_COMPLETE"), each.told)
             << each.held << each.identity;
+        target->say_facility(
+            fty_event_ct_initiate{known_elsewhere + 1, party_number::from_text("10")});
+        rig.line("GW1").take_call()->answer();
+        EXPECT_FALSE(str::contains(party->heard(), "FTY_CT_COMPLETE")); // for nobody holds him now
     }
 }
 

@@ -91,6 +91,7 @@ void h323_channel::take_descriptor(const packet& descriptor) {
 // to say, but it comes back to the new media.
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
+    const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
     if (!has_other_legs_media())
         return false;
     const bool pauses = session_.where() == phase::paused;
@@ -102,7 +103,6 @@ bool h323_channel::follow_other_leg(const call_media& user) {
             call_.deliver(sig_event_channels{std::move(current)});
         return true;
     }
-    const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
     const channels told = local_.read(user.channels);
     if (told.coders.empty() || !(answers || user.command == proposal))
         return false;

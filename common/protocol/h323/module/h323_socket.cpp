@@ -62,17 +62,22 @@ void h323_socket::note_idle() {
     if (!connection_ || made_ != direction::in || kept_ || !calls_.empty())
         return;
     owner_->provider().idle_callers.add(*this);
-    hold(body_length_);
+    note_held();
+}
+
+// All but the last byte of a message may have come.
+void h323_socket::note_held() {
+    hold(static_cast<size_t>(body_length_) + unread_.bytes());
 }
 
 void h323_socket::keep() {
     kept_ = true;
-    owner_->provider().idle_callers.remove(*this);
+    leave_strangers();
 }
 
 void h323_socket::join(call_key key, h323_call& call) {
     calls_.emplace(key, &call);
-    owner_->provider().idle_callers.remove(*this);
+    leave_strangers();
 }
 
 void h323_socket::leave(call_key key, const h323_call& call) {
@@ -120,8 +125,11 @@ void h323_socket::on_connected(socket_event_connect_complete& e) {
 
 void h323_socket::send_waiting() {
     connected_ = true;
-    for (; !shutdown_sent_ && !waiting_.empty(); unread_.sent())
-        owner_->send(connection_.get(), socket_event_send{waiting_.get()});
+    while (!shutdown_sent_ && !waiting_.empty()) {
+        packet message = waiting_.get();
+        unread_.sent(static_cast<size_t>(message.length()));
+        owner_->send(connection_.get(), socket_event_send{std::move(message)});
+    }
 }
 
 void h323_socket::send_tpkt(packet message) {
@@ -134,7 +142,7 @@ void h323_socket::send_tpkt(packet message) {
 
 void h323_socket::ask_for(int body_length) {
     body_length_ = body_length;
-    hold(body_length); // of which all but the last byte may have come
+    note_held();
     if (!shutdown_sent_)
         owner_->send(connection_.get(),
                      socket_event_recv{.count = body_length ? body_length : tpkt_header_size});
@@ -157,13 +165,18 @@ void h323_socket::on_received(socket_event_recv_result& e) {
     owner_->calls().receive(*this, e.data);
 }
 
+void h323_socket::on_sent(socket_event_send_result&) {
+    unread_.has_room();
+    note_held();
+}
+
 void h323_socket::shut_down() {
     if (!std::exchange(shutdown_sent_, true))
         owner_->send(connection_.get(), socket_event_shutdown{});
 }
 
 void h323_socket::abort() {
-    owner_->provider().idle_callers.remove(*this);
+    leave_strangers();
     shutdown_sent_ = true;
     owner_->send(connection_.get(), socket_event_shutdown{.abort = true});
 }

@@ -63,11 +63,12 @@ private:
     void on_accepted(socket_event_accept_complete& e);
     void on_connected(socket_event_connect_complete& e);
     void on_received(socket_event_recv_result& e);
-    void on_sent(socket_event_send_result&) { unread_.has_room(); }
+    void on_sent(socket_event_send_result&);
     void on_ended(socket_event_shutdown& e);
     void ask_for(int body_length);
     void send_waiting();
     void note_idle();
+    void note_held();
     std::vector<serial_ptr<h323_call>> calls() const;
 
     h323_signaling* owner_;

@@ -257,26 +257,28 @@ void sip_call_route::follow(const SIPMessage& message, const sip_transaction& ca
 }
 
 void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transaction& came_by) {
-    const bool names_place = call_.dialog.take_move(reinvite, call_.provider.default_port());
+    const bool named = call_.dialog.take_move(reinvite, call_.provider.default_port());
+    if (!call_.dialog.routes().empty())
+        return;
     sip_client& client = *call_.client();
-    if (!call_.dialog.routes().empty() || !(names_place || has_moved_unnamed(came_by)))
+    const bool nameless = is_gruu(call_.dialog.target());
+    const ip_addr& source = came_by.source_addr();
+    if (nameless ? source == client.remote().addr || source == client.registration.source().addr
+                 : !named)
         return;
     client.registration.moved();
     if (client.get_connection())
         client.keep_connection(came_by.connection()); // the old one leads to where the peer was
-    if (names_place)
-        aim(call_.dialog.target(), came_by);
+    if (nameless)
+        client.set_addr_port({source, came_by.source_port()});
     else
-        client.set_addr_port({came_by.source_addr(), came_by.source_port()});
+        aim(call_.dialog.target(), came_by);
 }
 
-// A GRUU says who it is, not where.
-bool sip_call_route::has_moved_unnamed(const sip_transaction& came_by) const {
+// It says who the phone is, not where: its host is this system.
+bool sip_call_route::is_gruu(str::view uri) const {
     const sip_client& client = *call_.client();
-    return client.registered() && !client.registration.gruu().empty() &&
-           client.registration.gruu() == call_.dialog.target() &&
-           came_by.source_addr() != client.remote().addr &&
-           came_by.source_addr() != client.registration.source().addr;
+    return client.registered() && !uri.empty() && client.registration.gruu().view() == uri;
 }
 
 void sip_call_route::aim(str::view first_hop, const sip_transaction& came_by) {
@@ -296,7 +298,10 @@ void sip_call_route::aim_at(str::view uri) {
                    call_.call_number, uri);
 
     const auto port_or_present = [&](uint16_t port) { return port ? port : client.remote().port; };
+    const bool leads_here = is_gruu(uri);
     if (!ip_addr_is_any(target.addr)) {
+        if (leads_here)
+            return;
         call_.note("sip_call::process_routing(0x%X) Updated remote target: %#a:%u",
                    call_.call_number, target.addr, target.port);
         return client.set_addr_port({target.addr, port_or_present(target.port)});
@@ -308,6 +313,8 @@ void sip_call_route::aim_at(str::view uri) {
         look_up(target);
         return;
     }
+    if (leads_here)
+        return;
     const sip_socket_addr found{known->addr,
                                 port_or_present(target.port ? target.port : known->port)};
     call_.note("sip_call::process_routing(0x%X) Updated remote target: %s:%u (%a)",

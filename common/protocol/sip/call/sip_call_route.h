@@ -71,7 +71,7 @@ private:
     sip_client& make_endpoint(const text& aor, const sip_socket_addr& to, const text& host);
     sip_client& make_direct_endpoint(const text& aor, sip_socket_addr to, const text& host);
     const sip_host* next_usable_proxy(std::span<const sip_host* const> known);
-    bool has_moved_unnamed(const sip_transaction& came_by) const;
+    bool is_gruu(str::view uri) const;
     void aim(str::view first_hop, const sip_transaction& came_by);
     void aim_at(str::view uri);
     bool look_up(const sip_target_uri& target);

@@ -62,7 +62,9 @@ void sip_call_media::await_app_offer() {
 
 void sip_call_media::keep_asked_offer_plain() {
     const channels& peer = net().record;
-    if (said_.app.offers() && channels_has_audio(said_.agreed) && !peer.key.suite &&
+    const bool has_keys = offers_srtp() || channels_has_fingerprint(app().record) ||
+                          str::contains(app().sdp.view(), "a=crypto"); // of a suite without a name
+    if (has_keys && said_.app.offers() && channels_has_audio(said_.agreed) && !peer.key.suite &&
         !channels_has_fingerprint(peer) && !call_.client()->peer.same_make())
         drop_srtp();
 }

@@ -141,6 +141,20 @@ text sip_call_sdp::describe_for(sip_reinvite_reason reason) const {
                : describe_anew();
 }
 
+text sip_call_sdp::describe_silence() const {
+    constexpr uint16_t discard_port = 9; // port 0 would refuse the stream
+    channels silence;
+    for (const uint16_t coder : {coder::g711a, coder::g711u})
+        silence.add_coder({.coder = coder,
+                           .number = 1,
+                           .rate = narrowband_rate,
+                           .port = discard_port,
+                           .pt = coder_static_payload_type(coder, narrowband_rate)});
+    return text(sdp::encode(
+        silence,
+        {.session_name = "session", .origin = origin(), .direction = direction::inactive}));
+}
+
 bool sip_call_sdp::app_tells_direction() const {
     const sip_sdp_text of_app(said_.app.sdp.view());
     return said_.message_session ||

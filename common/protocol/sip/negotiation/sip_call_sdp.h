@@ -22,6 +22,8 @@ public:
     text describe() const;
     text describe_anew() const;
     text describe_for(sip_reinvite_reason reason) const; // in an INVITE of this side
+    // For a peer that has asked for an offer in his first INVITE, and will be asked for his.
+    text describe_silence() const;
 
     // Instant messages in place of media.
     void begin_message_session(const sip_socket_addr& local);

@@ -46,15 +46,12 @@ static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
 }
 
 // False when nobody here can take it.
-static bool take_notification(sip_client& client, const SIPMessage& notify) {
+static bool take_notification(sip_client& client, const SIPMessage& notify, const ip_addr& sender) {
     using enum sip_event_package;
     const sip_event_package package = SIP_Event(notify).package;
     if (package == keep_alive)
         return true;
-    const auto is_past_server = [&] {
-        return sip_is_past_server(*client.sig_app, client.remote().addr);
-    };
-    if (package == message_summary && !is_past_server()) {
+    if (package == message_summary && !sip_is_past_server(*client.sig_app, sender)) {
         if (const char* body = notify.get_body_part(sip_content_type::simple_message_summary))
             sip_recv_message_summary(*client.sig_app, &client, body, notify);
         return true;
@@ -64,7 +61,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify) {
     if (!call)
         return false;
     if (package == talk || package == conference) {
-        if (is_past_server())
+        if (sip_is_past_server(*client.sig_app, client.remote().addr))
             return false; // a caller would hear the room
         call->give_facility(fty_event_tarvelonics_remote_control{
             .control = package == talk ? remote_control::connect : remote_control::three_party_on});
@@ -90,7 +87,7 @@ void sip_client::recv_notify(sip_tas& tas, SIPMessage& request) {
         if (SIP_Event(request).package != sip_event_package::keep_alive &&
             !admission.require_address_or_credentials(tas, request))
             return unregister_if_unused();
-        if (take_notification(*this, request))
+        if (take_notification(*this, request, tas.source_addr()))
             tas.xmit_response(200);
         else
             tas.xmit_reject(481);

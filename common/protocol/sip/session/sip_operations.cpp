@@ -152,7 +152,8 @@ void sip_send_digit(sip_call& call, char digit) {
 
 static bool describe_before_ack(sip_call& call, const text& sdp) {
     if (call.was_connected()) {
-        call.invites.accept(*call.invites.opening(), sdp);
+        const bool asks_peer = call.media.is(sip_media_state::await_offer, sip_side::network);
+        call.invites.accept(*call.invites.opening(), asks_peer ? call.sdp.describe_silence() : sdp);
     } else if (call.late_answer.take_early()) {
         call.invites.send_provisional(183, sdp);
     } else if (call.media.state() == sip_media_state::offer_received) {
@@ -184,8 +185,18 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
     }
 }
 
+// Who has asked for an offer may be asked for his by the call layer. He tries again.
+static void give_way_to_wish_of_app(sip_call& call) {
+    if (!call.media.is(sip_media_state::await_offer, sip_side::network) ||
+        !sip_is_unanswered(call.invites.modifying()))
+        return;
+    call.late_answer.stop();
+    call.invites.take_modifying()->xmit_reject(491);
+}
+
 static void describe_media(sip_call& call) {
     sip_call_invites& open = call.invites;
+    give_way_to_wish_of_app(call);
     if (open.modifying())
         call.media.keep_asked_offer_plain();
     const text sdp = call.sdp.describe();

@@ -56,8 +56,10 @@ static bool is_over(const sip_transaction& transaction, repeat_gets answer) {
         break;
     }
     const auto& invite = static_cast<const sip_tas_invite&>(transaction);
+    // A call goes on with the ACK of a re-INVITE that it has refused.
+    const bool awaited = invite.in_dialog && answer == repeat_gets::its_code;
     return invite.has_its_ack() ||
-           (answer != repeat_gets::another_answer && !invite.has_sent_provisional());
+           (answer != repeat_gets::another_answer && !awaited && !invite.has_sent_provisional());
 }
 
 // ---- What is given up
@@ -84,9 +86,20 @@ static bool is_unheard_lamp(const sip_transaction& request) {
 }
 
 static bool is_unheard_refusal(const sip_transaction& request) {
-    return request.kind() == sip_transaction::kind_id::tas_invite && request.response() &&
-           request.response()->response_code() >= 300 &&
-           static_cast<const sip_tas_invite&>(request).was_answered_enough();
+    if (request.kind() != sip_transaction::kind_id::tas_invite || !request.response() ||
+        request.response()->response_code() < 300)
+        return false;
+    const auto& invite = static_cast<const sip_tas_invite&>(request);
+    return invite.was_answered_enough() && !invite.in_dialog;
+}
+
+// The owner of a lamp hears that nobody answers, as he would in the end: a stranger loses his
+// subscription with it. Over TCP there may have been no time for an answer.
+static void give_up(sip_transaction& unheard) {
+    if (unheard.is_client() && !unheard.transport()->reliable())
+        unheard.transport_error(sip_no_transport_error);
+    else
+        unheard.abandon();
 }
 
 void sip_message_room::make(size_t limit) {
@@ -109,7 +122,7 @@ void sip_message_room::make(size_t limit) {
                                                       : unheard.put_head(*oldest);
     }
     while (sip_transaction* const oldest = oldest_of(unheard))
-        oldest->abandon();
+        give_up(*oldest);
 }
 
 } // namespace tarv_os

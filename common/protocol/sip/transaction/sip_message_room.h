@@ -16,9 +16,8 @@ public:
     // Until messages hold no more than the limit, in this order:
     //  1. Exchanges that are over go: a repeat gets its answer without them. All others give back
     //     the empty room in their buffers. Nobody misses any of this.
-    //  2. Refusals are given up that a phone was told three times and hasn't confirmed, and all
-    //  lamps
-    //     of a phone that hasn't confirmed the first three times.
+    //  2. Refusals of new calls that were sent three times without an ACK are given up, and all
+    //     lamps of a phone that hasn't confirmed the first three times.
     static void make(size_t limit);
 };
 

@@ -307,7 +307,7 @@ void tsip_connections::shut_down(tsip_conn& connection) {
 
 // Who reads nothing or says nothing may not answer the end, either.
 void tsip_connections::abort(tsip_conn& connection) {
-    strangers_.remove(connection);
+    connection.leave_strangers();
     connection.state = conn_state::shutting_down;
     if (!std::exchange(connection.aborted, true))
         transport_.send(*connection.stream_socket, socket_event_shutdown{.abort = true});
@@ -315,7 +315,7 @@ void tsip_connections::abort(tsip_conn& connection) {
 
 void tsip_connections::trust(tsip_conn_ref ref) {
     if (tsip_conn* connection = table_.find(ref))
-        strangers_.remove(*connection);
+        connection->leave_strangers();
 }
 
 void tsip_connections::note_held(tsip_conn& connection) {

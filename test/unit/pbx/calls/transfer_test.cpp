@@ -197,6 +197,21 @@ TEST(pbx_transfer, attended_one_joins_the_far_parties) {
     EXPECT_FALSE(rig.carol.call());
 }
 
+TEST(pbx_transfer, joins_two_calls_that_have_the_same_identifier) {
+    office rig;
+    const auto connect = [](const pbx_phone& from, const char* number, const pbx_phone& at) {
+        sig_event_setup setup = pbx_phone::setup_to(number);
+        setup.call_id = call_identifier{1};
+        const conversation made{from.dial(std::move(setup)), at.call()};
+        made.called->answer();
+        return made;
+    };
+    const auto [anna, bob] = connect(rig.anna, "20", rig.bob);
+    const auto [consulting, carol] = connect(rig.bob, "30", rig.carol);
+    bob->say_facility(transfer_to("30", identify(*consulting)));
+    EXPECT_TRUE(anna->joined_anew_with(*carol));
+}
+
 TEST(pbx_transfer, ends_a_hold_as_it_began) {
     for (const bool asked : {false, true}) {
         office rig;

@@ -107,6 +107,24 @@ TEST_F(h323_provider, callers_who_never_end_a_message_hold_only_so_much) {
     }
 }
 
+TEST_F(h323_provider, callers_who_read_no_answers_hold_only_so_much) {
+    b.add_line({.port = 1720});
+    const std::string question = bytes("0300 0009 0802 0001 07"); // about a call that isn't there
+    std::string questions;
+    for (int i = 0; i < 990; ++i)
+        questions += question;
+    std::list<memory_peer> callers;
+    for (int i = 0; i < 200; ++i) {
+        callers.emplace_back(a.tcp).connect({b.addr, 1720});
+        callers.back().write(question);
+        net.is_jammed = true;
+        callers.back().write(questions);
+        net.is_jammed = false;
+    }
+    EXPECT_LT(std::ranges::count_if(callers, &memory_peer::connected), 190);
+    EXPECT_TRUE(callers.back().connected());
+}
+
 TEST_F(h323_provider, a_registration_that_is_configured_alike_goes_on) {
     h323_line& office = *b.add_gatekeeper().line;
     h323_line& old = a.add_line(anna());

@@ -191,7 +191,7 @@ TEST_F(tls_sockets, callers_who_never_end_a_handshake_hold_only_so_much) {
     libssl_peer peer(libssl_peer::role::client, {});
     tls_user own;
     own.begin(tls_role::server);
-    talk(own, peer);
+    own.receive(peer.talk()); // a slow phone
     std::list<tls_user> held;
     for (int i = 0; i < 200; ++i) {
         held.emplace_back().begin(tls_role::server);
@@ -199,6 +199,7 @@ TEST_F(tls_sockets, callers_who_never_end_a_handshake_hold_only_so_much) {
     }
     EXPECT_EQ(held.front().heard, "down:7 ");
     EXPECT_EQ(std::ranges::count(held, "", &tls_user::heard), 8'000'000 / 0xffff);
+    talk(own, peer);
     EXPECT_EQ(own.heard, "accepted:+:00 ");
 }
 

@@ -173,6 +173,20 @@ TEST(sip_incoming, who_calls_a_phone_past_its_server_gets_nothing_but_the_call) 
     }
 }
 
+TEST(sip_incoming, a_gateway_that_takes_calls_from_anybody_hears_of_messages_from_its_server) {
+    for (const bool past_server : {false, true}) {
+        sip_rig rig;
+        rig.add_registered({.port = 5060,
+                            .voip_type = as_reg_gateway,
+                            .options = option_bits(sip_option::direct_sig)});
+        if (past_server)
+            rig.peer.addr.addr = ip_addr::v4(10, 0, 0, 66);
+        rig.request("NOTIFY", typed("application/simple-message-summary",
+                                    "Messages-Waiting: yes\r\n", "Event: message-summary\r\n"));
+        EXPECT_EQ(rig.listener.heard(), past_server ? "" : "SIG_SETUP(FTY_MWI_ACTIVATE)");
+    }
+}
+
 TEST(sip_incoming, a_phone_that_takes_calls_from_anybody_takes_orders_from_its_server) {
     for (const bool past_server : {false, true}) {
         sip_rig rig;

@@ -272,6 +272,45 @@ TEST(sip_media, an_offer_that_overtakes_the_answer_to_another_is_told) {
     EXPECT_EQ(port(), 6100);
 }
 
+TEST(sip_media, who_asks_for_an_offer_gets_the_words_of_the_other_phone) {
+    const std::string offer =
+        sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 96 8;a=rtpmap:96 opus/48000/2");
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    rig.request("INVITE");
+    app.tell(sig_event_channels{.media = sdp_media(offer, proposal)});
+    EXPECT_EQ(rig.last("200").body(), offer);
+}
+
+// The peer and the call layer ask each other for an offer.
+TEST(sip_media, no_response_lacks_the_offer_that_was_asked_for) {
+    const auto asks = [](app_call& app) {
+        app.tell(sig_event_channels{.media = {.command = request, .channel = -1}});
+    };
+    sip_gateway_rig rig;
+    rig.request("INVITE");
+    app_call& app = rig.accept(); // a conference
+    app.tell(sig_event_conn{.media = media_of("", select)});
+    asks(app);
+    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
+              "m=audio 9 RTP/AVP 8 0;a=inactive");
+    rig.peer.join(rig.last("200"));
+    rig.sent();
+    rig.request("ACK", offering("m=audio 6000 RTP/AVP 8;a=inactive"));
+
+    for (const char* sent : {"INVITE", "491 INVITE"}) {
+        EXPECT_EQ(rig.sent(), sent);
+        EXPECT_EQ(rig.last("INVITE").body(), "");
+        rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
+        EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711A");
+        app.tell(sig_event_channels{.media = media_of("G711A", select)});
+        EXPECT_EQ(rig.sent(), "ACK");
+        EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
+        rig.request("INVITE");
+        asks(app);
+    }
+}
+
 TEST(sip_media, a_call_in_opus_can_be_held) {
     const std::string opus = "m=audio 6000 RTP/AVP 96 97;c=IN IP4 10.0.0.8;a=rtpmap:96 "
                              "opus/48000/2;a=rtpmap:97 telephone-event/48000";

@@ -598,29 +598,34 @@ TEST(sip_registrar, over_tcp_a_phone_that_moves_during_a_call_is_reached_by_its_
     EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);
 }
 
-// Its Contact names the phone, not its place.
+// Its Contact names the phone and this system, not its place.
 TEST(sip_registrar, a_phone_with_a_gruu_is_reached_where_it_has_spoken_last) {
     const ip_addr places[] = {ip_addr::v4(10, 0, 0, 9), ip_addr::v4(10, 0, 0, 10),
                               ip_addr::v4(10, 0, 0, 11)};
-    sip_registrar_rig rig;
-    for (context_t handle : {1, 2}) { // it is no longer at the first place
-        rig.peer = phone_of("100", places[handle - 1]);
-        rig.peer.contact += ";+sip.instance=\"<urn:uuid:1>\"";
-        rig.admit(handle, "Supported: gruu\r\n");
-    }
-    rig.peer.contact = "<sip:100@pbx.example;gr=urn:uuid:1>";
-    app_call& app = rig.connect_incoming();
-    for (const bool moves : {false, true}) {
-        if (moves) {
-            rig.peer.addr.addr = places[2];
-            rig.request("INVITE", {.body = sdp_of_peer()});
-            rig.request("ACK");
+    for (const std::string domain : {"pbx.example", "10.0.0.1"}) {
+        SCOPED_TRACE(domain);
+        sip_registrar_rig rig;
+        for (context_t handle : {1, 2}) { // it is no longer at the first place
+            rig.peer = phone_of("100", places[handle - 1]);
+            rig.peer.other = "<sip:100@" + domain + ">";
+            rig.peer.own = rig.peer.other + ";tag=p";
+            rig.peer.contact += ";+sip.instance=\"<urn:uuid:1>\"";
+            rig.admit(handle, "Supported: gruu\r\n");
         }
-        app.tell_facility(fty_event_hold_notify{});
-        EXPECT_EQ(rig.last("INVITE").to, rig.peer.addr);
-        rig.respond("INVITE", 200, {"", sdp_of_peer()});
-        app.tell_facility(fty_event_retrieve_notify{});
-        rig.respond("INVITE", 200, {"", sdp_of_peer()});
+        rig.peer.contact = "<sip:100@" + domain + ";gr=urn:uuid:1>";
+        app_call& app = rig.connect_incoming();
+        for (const bool moves : {false, true}) {
+            if (moves) {
+                rig.peer.addr.addr = places[2];
+                rig.request("INVITE", {.body = sdp_of_peer()});
+                rig.request("ACK");
+            }
+            app.tell_facility(fty_event_hold_notify{});
+            EXPECT_EQ(rig.last("INVITE").to, rig.peer.addr);
+            rig.respond("INVITE", 200, {"", sdp_of_peer()});
+            app.tell_facility(fty_event_retrieve_notify{});
+            rig.respond("INVITE", 200, {"", sdp_of_peer()});
+        }
     }
 }
 

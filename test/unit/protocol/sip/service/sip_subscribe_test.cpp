@@ -1,5 +1,6 @@
 // Subscriptions that peers make, and what they publish.
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
+#include "common/protocol/sip/transaction/sip_message_room.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -370,7 +371,9 @@ TEST(sip_strange_subscribers, who_answer_no_notification_are_forgotten) {
         app.tell(sig_event_conn{});
         app.tell_facility(fty_event_cp_group_indication_on{.sig_call_state = 4});
         EXPECT_TRUE(str::contains(rig.sent(), "200 NOTIFY"));
-        rig.pass(40 * ticks_per_second);
+        rig.pass(5 * ticks_per_second);
+        sip_message_room::make(0);
+        rig.pass(35 * ticks_per_second);
         EXPECT_TRUE(mem_client_count_is("sip_subscription", is_server)) << is_server;
     }
 }

@@ -1,6 +1,7 @@
 // Which messages go when all hold too much memory, and that nobody misses them.
 #include "common/protocol/sip/transaction/sip_message_room.h"
 
+#include "test/unit/protocol/sip/sip_rig.h"
 #include "test/unit/protocol/sip/transport/sip_transaction_owner.h"
 
 using namespace tarv_os;
@@ -35,6 +36,7 @@ TEST(sip_message_room, a_repeat_gets_its_answer_without_the_transaction) {
                 return;
             }
             auto& invite = static_cast<sip_tas_invite&>(request);
+            invite.in_dialog = false;
             if (c.provisional)
                 invite.xmit_provisional(c.provisional);
             c.code < 300 ? invite.xmit_response(c.code) : invite.xmit_reject(c.code);
@@ -98,4 +100,20 @@ TEST(sip_message_room, a_phone_that_has_lost_its_network_gives_up_its_lamps) {
     sip_message_room::make(500);
     ASSERT_LE(all.clients().count(), 3u);
     EXPECT_EQ(all.clients().first()->cseq(), 0u); // it finds the phone when that is back
+}
+
+// With its ACK the call goes on: what the call layer wants meanwhile waits for that.
+TEST(sip_message_room, a_refused_change_of_a_call_stays_until_its_ack) {
+    for (const uint32_t waits : {0u, 5 * ticks_per_second}) {
+        sip_gateway_rig rig;
+        app_call& app = rig.connect_incoming();
+        rig.request("INVITE", {.body = sdp_at("10.0.0.9", "m=image 6200 udptl t38", 2)});
+        app.tell(sig_event_channels{.media = app_media(channels_command::select)});
+        app.tell_facility(fty_event_remote_hold{});
+        rig.pass(waits);
+        EXPECT_TRUE(rig.sent().ends_with("488"));
+        sip_message_room::make(0);
+        rig.request("ACK");
+        EXPECT_EQ(rig.sent(), "INVITE") << waits;
+    }
 }

@@ -1,0 +1,42 @@
+// What a played phone shows of its call.
+#pragma once
+
+#include "test/unit/rig/fake_stack.h"
+
+namespace tarv_os {
+
+struct phone_display {
+    std::string number; // empty when it is withheld
+    bool is_held = false;
+};
+
+inline phone_display display_of(fake_call& call, const std::string& dialled) {
+    phone_display shown{dialled};
+    const auto show = [&](const party_number& number) {
+        shown.number = number.is_restricted() ? "" : std::string(number.digits());
+    };
+    for (event& e : call.events) {
+        if (const auto* setup = e.as<sig_event_setup>())
+            show(setup->cgpn);
+        if (const auto* answer = e.as<sig_event_conn>(); answer && answer->cn)
+            show(answer->cn);
+        const packet_list* facilities = sig_facilities_of(e);
+        if (!facilities)
+            continue;
+        for (const event& each : fty_packets_to_events(*facilities)) {
+            if (const auto* moved = each.as<fty_event_ct_complete>()) {
+                show(moved->redirection.number);
+                shown.is_held = false; // the new party has held nobody
+            }
+            if (const auto* forwarded = each.as<fty_event_diverting_leg1>())
+                show(forwarded->nominated.number);
+            if (each.is<fty_event_hold_notify, fty_event_remote_hold>())
+                shown.is_held = true;
+            if (each.is<fty_event_retrieve_notify, fty_event_remote_retrieve>())
+                shown.is_held = false;
+        }
+    }
+    return shown;
+}
+
+} // namespace tarv_os

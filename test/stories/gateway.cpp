@@ -1,0 +1,437 @@
+// SIP, ISDN and analogue phones at a relay, and a provider with a spare trunk, all of which the
+// player plays. Everybody must have the party that he believes to have: see that number, hear no
+// tone, and send his keys to him alone.
+#include "test/stories/display.h"
+#include "test/stories/story.h"
+#include "test/stories/talks.h"
+#include "test/unit/relay/services_rig.h"
+
+namespace tarv_os {
+
+namespace {
+
+struct resident {
+    const char *name, *line;
+    const char* number;     // that the others dial and see
+    const char* own_number; // at his line
+    uint32_t port_reference = 0;
+
+    bool is_outside() const { return str::view(line) == std::string_view("GW2"); }
+    bool has_port() const { return port_reference; } // of ISDN, or an analogue one
+};
+
+class gateway : public story {
+public:
+    using a_talk = talk<const resident, fake_call_ptr>;
+
+    explicit gateway(unsigned seed) : story(seed) {
+        analogue_->is_analogue = true;
+        idle_ = relay_.command("counts");
+        tell(flag_.empty() ? "the gateways join nobody" : "the gateways may join calls");
+    }
+
+    void step() override {
+        if (one_in(12)) {
+            const auto seconds = static_cast<uint32_t>(below(20));
+            tell(lib_string("%u s", seconds));
+            run_for(seconds * ticks_per_second);
+        } else if (one_in(25)) {
+            configuration_changes();
+        } else {
+            acts(one_of(people));
+        }
+        check();
+    }
+
+    void end() override {
+        while (!talks_.empty())
+            hangs_up(*talks_.front().caller.who, talks_.front());
+        run_for(ticks_per_second);
+        for (const fake_signaling* line : all_lines())
+            for (const fake_call_ptr& each : line->open_calls())
+                if (!each->events.empty() && !each->events[0].is<sig_event_listen>())
+                    wrong("a call is left");
+        if (!forwarder_.open.empty())
+            wrong("a forwarder is left");
+        if (const std::string counts = relay_.command("counts"); counts != idle_)
+            wrong("counts are left", counts);
+        if (!mem_client_count_is("relay_entity", 0))
+            wrong("an object is left");
+        for (const resident& each : people) {
+            const resident& other = each.is_outside() ? people[0] : people[6];
+            const fake_call_ptr out = line_of(each).offer(relay_.setup_to(other.number)),
+                                in = line_of(other).take_call();
+            if (!out || !in)
+                wrong("can't call any more", each.name);
+            in->hang_up();
+            out->hang_up();
+        }
+    }
+
+private:
+    static constexpr resident people[] = {
+        {"paul", "GW1", "71", "71"},     {"petra", "GW1", "72", "72"},
+        {"ida", "BRI1", "21", "21", 7},  {"ivo", "BRI1", "22", "22", 8},
+        {"tina", "TEL1", "31", "31", 3}, {"xaver", "GW2", "0991", "991"},
+        {"xenia", "GW2", "0992", "992"},
+    };
+
+    std::vector<std::string> configuration(bool with_another_gateway = false) const {
+        std::vector<std::string> lines{
+            "gateway GW1 - /addr 192.0.2.1",
+            "gateway GW2 - /addr 192.0.2.2 /cgpn-in ->0 /cdpn-out 0->",
+            "gateway GW3 - /addr 192.0.2.3 /cgpn-in ->0 /cdpn-out 0->",
+            "interface BRI1 - . -",
+            "interface TEL1 - . -",
+            lib_string("route RT0 /from GW1 GW2 GW3 BRI1 TEL1 /to BRI1 2->2,,,,BRI1,%s "
+                       "/to TEL1 31->31,,,,TEL1,%s /to GW1 7->7,,,,GW1,%s "
+                       "/to GW2 0->0,,,,GW2,%s,trunk,3 /to GW3 0->0,,,,GW3,%s,spare,9",
+                       flag_, flag_, flag_, flag_, flag_)};
+        if (with_another_gateway)
+            lines.insert(lines.begin(), "gateway GW9 - /addr 192.0.2.9");
+        return lines;
+    }
+    void configuration_changes() {
+        tell("a new configuration");
+        has_another_gateway_ = !has_another_gateway_;
+        relay_.update(configuration(has_another_gateway_));
+        serial_queue_run();
+    }
+
+    std::vector<fake_signaling*> all_lines() const {
+        std::vector<fake_signaling*> all{isdn_.get(), analogue_.get()};
+        for (const auto& each : relay_.stack().signalings)
+            all.push_back(each.get());
+        return all;
+    }
+    fake_signaling& line(std::string_view name) const {
+        return name == "BRI1" ? *isdn_ : name == "TEL1" ? *analogue_ : relay_.line(name);
+    }
+    fake_signaling& line_of(const resident& who) const { return line(who.line); }
+    // Of the gateway; a trunk may be the spare one.
+    ip_addr address_of(const fake_call_ptr& call) const {
+        for (const fake_signaling* each : all_lines())
+            if (std::ranges::count(each->open_calls(), call))
+                return each->config.addr;
+        return {};
+    }
+    bool at_one_gateway(const fake_call_ptr& one, const fake_call_ptr& other) const {
+        return address_of(one) != ip_addr() && address_of(one) == address_of(other);
+    }
+
+    // ---- What they see and hear
+
+    phone_display display(const fake_call_ptr& at) const {
+        const auto dialled = dialled_.find(at);
+        return display_of(*at, dialled == dialled_.end() ? "" : dialled->second);
+    }
+    std::string number_seen(const a_talk::side& at, const a_talk::side& of) const {
+        const auto replaced = replaced_.find(of.call);
+        return replaced != replaced_.end() ? replaced->second
+               : at.who->is_outside()      ? of.who->own_number
+                                           : of.who->number;
+    }
+    static bool hears_tone(const fake_call_ptr& at) { // its call has media
+        bool on = false;
+        for (const event& e : at->media().events)
+            on = e.is<ph_event_tone_on>() || (on && !e.is<ph_event_tone_off>());
+        return on;
+    }
+
+    void check() {
+        serial_queue_run();
+        for (const a_talk& each : talks_)
+            for (const auto& [side, other] :
+                 {std::pair(each.caller, each.called), std::pair(each.called, each.caller)}) {
+                const std::string names = lib_string("%s with %s", side.who->name, other.who->name);
+                if (side.call->is_over() || side.call->closed())
+                    wrong("a call has ended", names);
+                const bool both_outside = side.who->is_outside() && other.who->is_outside();
+                const std::string number = number_seen(side, other);
+                const phone_display seen = display(side.call);
+                if (seen.number != number && !both_outside)
+                    wrong("sees a wrong number",
+                          lib_string("%s: '%s', not %s", names, seen.number, number));
+                if (!each.answered || each.is_held())
+                    continue;
+                if (seen.is_held)
+                    wrong("believes to be held", names);
+                if (hears_tone(side.call) && !talks_.ringing_at(*side.who))
+                    wrong("hears a tone", names);
+                if (side.call->paused())
+                    wrong("hears nobody", names);
+                check_keys(side.call, other.call, names);
+            }
+    }
+    void check_keys(const fake_call_ptr& from, const fake_call_ptr& to, const std::string& names) {
+        const auto received = [&] {
+            std::map<fake_call_ptr, size_t> keys;
+            for (const a_talk& each : talks_)
+                for (const fake_call_ptr& call : {each.caller.call, each.called.call})
+                    keys[call] = call->digits().size();
+            return keys;
+        };
+        std::map<fake_call_ptr, size_t> expected = received();
+        ++expected[to];
+        from->press('5');
+        if (received() != expected)
+            wrong("a key goes astray", names);
+    }
+
+    // ---- What they do
+
+    void acts(const resident& who) {
+        a_talk *active = talks_.active(who), *held = talks_.held_by(who),
+               *ringing = talks_.ringing_at(who);
+        const bool is_held = active && active->beyond(who).holds;
+        const resident& other = one_of(people);
+        if (ringing && one_in(2) && !(active && (held || !active->answered)))
+            return answers(*ringing);
+        if (!active && !ringing && talks_.of(who).size() < 2 && one_in(2))
+            return calls(who, other);
+        if (active && held && one_in(2) && !is_held && !held->beyond(who).holds &&
+            address_of(active->of(who).call) == address_of(held->of(who).call))
+            return joins(who, *held, *active);
+        if (active && held && active->answered && one_in(3)) {
+            holds(who, *active);
+            return retrieves(who, *held);
+        }
+        if (active && active->answered && !held && !ringing && one_in(3))
+            return holds(who, *active);
+        if (held && !active && one_in(2))
+            return retrieves(who, *held);
+        if (active && active->answered && !who.has_port() && !is_held && one_in(4))
+            return sends_on(who, *active, other);
+        if (held && held->answered && !who.has_port() && !held->beyond(who).holds && one_in(4))
+            return sends_on(who, *held, other);
+        if (active && !who.has_port() && !is_held && !held && !ringing && one_in(5))
+            return loses_to(who, *active, other);
+        if (active && active->answered && who.is_outside() && !is_held && one_in(6))
+            return gives_away(who, *active);
+        if (const auto all = talks_.of(who); !all.empty() && one_in(8))
+            hangs_up(who, *all[below(all.size())]);
+    }
+    static bool can_call(const resident& who, const resident& other) {
+        return &who != &other && !(who.is_outside() && other.is_outside());
+    }
+
+    fake_call_ptr rings_at(const resident& called) {
+        fake_call_ptr call = line_of(called).take_call();
+        if (call && called.is_outside() && one_in(4)) {
+            tell("the trunk has no channel");
+            call->hang_up(cause_no_circuit);
+            call = nullptr;
+        }
+        if (!call && called.is_outside())
+            call = line("GW3").take_call();
+        if (!call)
+            wrong("isn't called", called.name);
+        std::string digits(call->setup().cdpn.digits());
+        for (const event& e : call->events)
+            if (const auto* more = e.as<sig_event_info>())
+                digits += more->cdpn.digits();
+        if (digits != called.own_number)
+            wrong("is called by a wrong number", lib_string("%s: %s", called.name, digits));
+        if (called.has_port())
+            call->say(sig_event_cei{.reference = called.port_reference});
+        return call;
+    }
+    bool is_busy(const resident& who) {
+        const std::vector<a_talk*> all = talks_.of(who);
+        return all.size() > 1 || one_in(8) ||
+               (all.size() == 1 && (!all[0]->answered || all[0]->of(who).holds));
+    }
+    void calls(const resident& who, const resident& other) {
+        if (!can_call(who, other))
+            return;
+        const bool by_digits = who.has_port() && one_in(2);
+        tell(lib_string("%s calls %s%s", who.name, other.name, by_digits ? " digit by digit" : ""));
+        sig_event_setup setup = relay_.setup_to(by_digits ? "" : other.number);
+        setup.cgpn = party_number::from_text(who.own_number);
+        setup.sending_complete = !by_digits;
+        const fake_call_ptr out = line_of(who).offer(std::move(setup));
+        if (!out)
+            wrong("the call isn't taken", who.name);
+        if (who.has_port())
+            out->say(sig_event_cei{.reference = who.port_reference});
+        if (by_digits)
+            for (const char digit : std::string_view(other.number))
+                out->say(sig_event_info{.cdpn = party_number::from_text({&digit, 1})});
+        dialled_[out] = other.number;
+        const fake_call_ptr in = rings_at(other);
+        if (is_busy(other))
+            return refuses(other, in, out);
+        in->alert();
+        talks_.push_back({{&who, out}, {&other, in}});
+    }
+    void refuses(const resident& who, const fake_call_ptr& in, const fake_call_ptr& out) {
+        tell(lib_string("%s is busy", who.name));
+        in->hang_up(cause_user_busy);
+        if (!out->is_over() && !str::contains(out->heard(), "SIG_DISC"))
+            wrong("doesn't learn that the other is busy", who.name);
+        out->hang_up();
+        must_close({in, out}, who);
+    }
+    static void must_close(std::initializer_list<fake_call_ptr> calls, const resident& who) {
+        run_for(1);
+        for (const fake_call_ptr& each : calls)
+            if (!each->closed())
+                wrong("a call doesn't end", who.name);
+    }
+    void answers(a_talk& ringing) {
+        const resident& who = *ringing.called.who;
+        if (a_talk* active = talks_.active(who))
+            holds(who, *active);
+        tell(lib_string("%s answers %s", who.name, ringing.caller.who->name));
+        ringing.called.call->answer();
+        ringing.answered = true;
+        if (!str::contains(ringing.caller.call->heard(), "SIG_CONN"))
+            wrong("hears no answer", ringing.names());
+    }
+    // Some only tell that they hold, and play music themselves.
+    bool holds_by_notice(const resident& who) const { return &who == notifier_; }
+    void holds(const resident& who, a_talk& active) {
+        tell(lib_string("%s holds %s", who.name, active.beyond(who).who->name));
+        fake_call& mine = *active.of(who).call;
+        active.of(who).holds = true;
+        if (!who.has_port())
+            return mine.say_facility(holds_by_notice(who) ? event(fty_event_hold_notify{})
+                                                          : event(fty_event_remote_hold{}));
+        mine.say(sig_event_hold{});
+        mine.media_says(ph_event_deactivate{});
+    }
+    void retrieves(const resident& who, a_talk& held) {
+        tell(lib_string("%s retrieves %s", who.name, held.beyond(who).who->name));
+        fake_call& mine = *held.of(who).call;
+        held.of(who).holds = false;
+        if (!who.has_port())
+            return mine.say_facility(holds_by_notice(who) ? event(fty_event_retrieve_notify{})
+                                                          : event(fty_event_remote_retrieve{}));
+        mine.say(sig_event_retrieve{});
+        if (!str::contains(mine.heard(), "SIG_RETRIEVE_ACK"))
+            wrong("can't retrieve", who.name);
+    }
+    void hangs_up(const resident& who, a_talk& one) {
+        a_talk ended = talks_.take(one);
+        tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
+        ended.of(who).call->hang_up();
+        if (!ended.beyond(who).call->is_over()) // he hears a tone first
+            ended.beyond(who).call->hang_up();
+        must_close({ended.caller.call, ended.called.call}, who);
+    }
+
+    // ---- Transfers
+
+    void joins(const resident& who, a_talk& held, a_talk& active) {
+        if (held.beyond(who).who == active.beyond(who).who)
+            return;
+        a_talk first = talks_.take(held), second = talks_.take(active);
+        const a_talk::side one = first.beyond(who), other = second.beyond(who);
+        const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
+        tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
+        if (who.has_port()) {
+            const bool one_gateway = at_one_gateway(one.call, other.call);
+            const bool by_order = !flag_.empty() && &line_of(who) == isdn_.get() && one_in(3);
+            if (by_order)
+                (one_in(2) ? mine : mine_too)->say_facility(fty_event_q950_ect_execute{});
+            leaves_both(mine, mine_too, by_order);
+            if (one_gateway && !by_order && one_in(2)) {
+                tell("their gateway joins them itself");
+                one.call->hang_up();
+                other.call->hang_up();
+                return must_close({mine, mine_too, one.call, other.call}, who);
+            }
+            if (one_gateway)
+                run_for(6 * ticks_per_second); // it doesn't answer
+        } else {
+            mine_too->say_facility(fty_event_ct_identify{});
+            mine->say_facility(
+                fty_event_ct_initiate{.id = mine_too->last<fty_event_ct_identify_result>().id});
+        }
+        must_close({mine, mine_too}, who);
+        talks_.push_back({one, other, second.answered});
+    }
+    void leaves_both(fake_call_ptr first, fake_call_ptr second, bool after_order) {
+        if (one_in(2))
+            std::swap(first, second);
+        else
+            tell("the held call ends first");
+        for (const fake_call_ptr& each : {first, second})
+            if (!each->closed())
+                each->say(sig_event_rel{.transfer = !after_order});
+    }
+    void sends_on(const resident& who, a_talk& active, const resident& target) {
+        const resident& sent = *active.beyond(who).who;
+        if (active.has(target) || !can_call(sent, target))
+            return;
+        a_talk former = talks_.take(active);
+        const fake_call_ptr mine = former.of(who).call, theirs = former.beyond(who).call;
+        tell(lib_string("%s sends %s to %s", who.name, sent.name, target.name));
+        mine->say_facility(
+            fty_event_ct_initiate{.rerouting = party_number::from_text(target.number)});
+        const fake_call_ptr in = rings_at(target);
+        if (!talks_.of(target).empty() || one_in(6)) {
+            refuses(target, in, theirs);
+            return must_close({mine}, who);
+        }
+        in->alert();
+        must_close({mine}, who);
+        talks_.push_back({{&sent, theirs}, {&target, in}});
+    }
+    // His network transfers him to somebody else, and may have held the call for that.
+    void gives_away(const resident& who, a_talk& active) {
+        if (flag_.empty()) // numbers in facilities pass as they are
+            return;
+        fake_call& mine = *active.of(who).call;
+        const std::string heir = std::to_string(300 + below(600));
+        tell(lib_string("%s gives his call to 0%s", who.name, heir));
+        if (one_in(2))
+            mine.say_facility(holds_by_notice(who) ? event(fty_event_hold_notify{})
+                                                   : event(fty_event_remote_hold{}));
+        mine.say_facility(fty_event_ct_complete{.redirection = {party_number::from_text(heir)}});
+        replaced_[active.of(who).call] = "0" + heir;
+    }
+    // The other takes his place by the identity of the call.
+    void loses_to(const resident& who, a_talk& active, const resident& heir) {
+        const resident& party = *active.beyond(who).who;
+        if (active.has(heir) || heir.has_port() || !talks_.of(heir).empty() ||
+            !can_call(heir, party))
+            return;
+        a_talk former = talks_.take(active);
+        const fake_call_ptr lost = former.of(who).call;
+        tell(lib_string("%s takes %s from %s", heir.name, party.name, who.name));
+        lost->say_facility(fty_event_ct_identify{});
+        sig_event_setup setup = relay_.setup_to(
+            party.number,
+            event_list(fty_event_ct_setup{lost->last<fty_event_ct_identify_result>().id}));
+        setup.cgpn = party_number::from_text(heir.own_number);
+        const fake_call_ptr out = line_of(heir).offer(std::move(setup));
+        if (!out)
+            wrong("can't take a call over", heir.name);
+        dialled_[out] = party.number;
+        out->say(sig_event_conn_ack{});
+        must_close({lost}, who);
+        talks_.push_back({{&heir, out}, {&party, former.beyond(who).call}, former.answered});
+    }
+
+    const std::string flag_ = one_in(2) ? "i" : "";
+    const resident* const notifier_ = &people[below(std::size(people))];
+    bool has_another_gateway_ = false;
+    std::string idle_;
+    std::map<fake_call_ptr, std::string> dialled_;
+    std::map<fake_call_ptr, std::string> replaced_; // the numbers of who has come in a place
+    talks<const resident, fake_call_ptr> talks_;
+
+    relay_surroundings surroundings_;
+    fake_forwarder forwarder_;
+    const std::unique_ptr<isdn_port> isdn_ = start_module<isdn_port>("test_isdn_port", "BRI1");
+    const std::unique_ptr<fake_signaling> analogue_ =
+        start_module<fake_signaling>("test_fake_signaling", "TEL1");
+    started_relay relay_{configuration(), {.options = "/log"}};
+};
+
+const plays<gateway> known("gateway", {.stories = 800, .steps = 120});
+
+} // namespace
+
+} // namespace tarv_os

@@ -1,0 +1,282 @@
+// Anna walks between two radios with her DECT handset, and has up to three calls with phones of the
+// PBX: waiting, held, joined and passed on. After each step she must be heard by whom she talks
+// with, and see him on her display.
+#include "test/stories/story.h"
+#include "test/unit/dect/dect_office.h"
+
+namespace tarv_os {
+
+namespace {
+
+struct desk {
+    const char *name, *number;
+    h323_line* phone;
+    agreeing_party* call = nullptr; // with the handset
+};
+
+class handset : public story {
+public:
+    explicit handset(unsigned seed) : story(seed) { arrives_at(kitchen_); }
+
+    void step() override {
+        if (!active_ && held_)
+            retrieves();
+        else if (!active_)
+            begins();
+        else if (waiting_)
+            one_in(3) ? rejects() : changes_calls();
+        else
+            acts();
+        check();
+    }
+
+    void end() override {
+        if (anna_ && !anna_->is_over())
+            anna_->hang_up();
+        rig_.wait(10 * ticks_per_second);
+        for (desk& each : desks_)
+            if (each.call)
+                hangs_up(each);
+        for (const dect_box* radio : {&kitchen_, &lobby_})
+            for (const fake_call_ptr& call : radio->air().open_calls())
+                call->hang_up(); // a waiting call rings when the others have ended
+        rig_.wait(20 * ticks_per_second);
+        active_ = held_ = waiting_ = nullptr;
+        arrives_at(*radio_);
+        for (desk& each : desks_) {
+            is_called_by(each);
+            check();
+            ends_active();
+        }
+    }
+
+private:
+    static constexpr const char* ipei = dect_office::annas_handset;
+    static constexpr std::string_view handover = "FWD-SLAVE-HO-IN";
+
+    // ---- What she hears and sees
+
+    bool is_heard_by(const agreeing_party& phone) {
+        bool is_heard = false;
+        rig_.net.fate = [&](const memory_datagram& sent) {
+            is_heard |= sent.to.port == phone.port && sent.from.port == phone.sends_to;
+            return datagram_fate::arrives;
+        };
+        const auto word = [] { return ph_event_send{.data = packet("hello"), .payload_type = 8}; };
+        anna_->media_says(word());
+        for (const auto& each : rig_.forwarder.open) { // after a walk, from radio to radio
+            const auto* other = alive_as<fake_forwarder::channel>(each->peer.get());
+            if (each->active && other && str::view(other->name()) == handover)
+                each->send_bound(word());
+        }
+        run_for(2);
+        rig_.net.fate = {};
+        return is_heard;
+    }
+    std::string display() const {
+        std::string shown;
+        const auto show = [&](const auto* e) {
+            if (e && e->display)
+                shown = byte_view(e->display).characters();
+        };
+        for (const event& e : anna_->events) {
+            show(e.as<sig_event_setup>());
+            show(e.as<sig_event_info>());
+            show(e.as<sig_event_conn>());
+            show(e.as<sig_event_disc>());
+        }
+        return shown;
+    }
+    void check() {
+        for (const desk& each : desks_)
+            if (each.call && str::contains(each.call->call.heard_to_the_end(), "SIG_REL"))
+                wrong("a call has ended", each.name);
+        if (!active_)
+            return;
+        if (anna_->is_over())
+            wrong("the handset's call has ended");
+        if (!is_heard_by(*active_->call))
+            wrong("isn't heard", active_->name);
+        const std::string shown = display();
+        const bool is_empty = shown.find_first_not_of("\f\r\n") == shown.npos;
+        if (!is_empty && !waiting_ && !str::contains(shown, active_->name) &&
+            !str::contains(shown, active_->number))
+            wrong("the display shows another party",
+                  lib_string("not %s: %s", active_->name, shown));
+    }
+
+    // ---- What she does
+
+    desk* idle_desk() {
+        std::vector<desk*> idle;
+        for (desk& each : desks_)
+            if (!each.call)
+                idle.push_back(&each);
+        return idle.empty() ? nullptr : idle[below(idle.size())];
+    }
+    void arrives_at(dect_box& radio) {
+        radio_ = &radio;
+        radio.air_says(sig_event_dect_req{.ipei = ipei});
+        radio.air_says(sig_event_dect_location_update{.ref = radio.reference(ipei),
+                                                      .dsp_cap = 4,
+                                                      .no_of_lines = 5,
+                                                      .char_per_line = 20,
+                                                      .cntl_codes = 2,
+                                                      .esc = 1});
+        radio.air_says(
+            sig_event_dect_location_complete{.ref = radio.reference(ipei), .char_coding = 1});
+    }
+    void begins() {
+        desk& other = *idle_desk();
+        if (one_in(2))
+            return is_called_by(other);
+        tell(lib_string("anna calls %s", other.name));
+        anna_ = radio_->dial(ipei, other.number);
+        if (!anna_)
+            wrong("the handset can't call");
+        other.call = &rig_.answer(*other.phone);
+        active_ = &other;
+        rig_.wait(100);
+    }
+    void is_called_by(desk& other) {
+        tell(lib_string("%s calls anna, who answers", other.name));
+        other.call = &rig_.dial(*other.phone, "10");
+        rings(other);
+    }
+    void rings(desk& caller) {
+        anna_ = radio_->ringing(ipei);
+        if (!anna_)
+            wrong("the handset doesn't ring", caller.name);
+        anna_->alert();
+        rig_.wait(50);
+        anna_->answer();
+        active_ = &caller;
+        rig_.wait(200);
+    }
+    void press(const std::string& keys) {
+        tell("anna presses " + keys);
+        rig_.press(*anna_, keys);
+        rig_.wait(300);
+    }
+    void retrieves() {
+        press("R");
+        active_ = std::exchange(held_, nullptr);
+    }
+    void rejects() {
+        press("R0");
+        is_released(std::exchange(waiting_, nullptr));
+    }
+    void changes_calls() { // to the one that waits, else to the held one
+        const bool keeps = one_in(2) && !(held_ && waiting_);
+        desk* const next = waiting_ ? waiting_ : held_;
+        if (held_ && waiting_)
+            return rejects();
+        (waiting_ ? waiting_ : held_) = nullptr;
+        press(keeps ? "R2" : "R1");
+        desk* const former = std::exchange(active_, next);
+        keeps ? void(held_ = former) : is_released(former);
+    }
+    void joins() {
+        press("R4");
+        desk &one = *std::exchange(active_, nullptr), &other = *std::exchange(held_, nullptr);
+        if (!anna_->is_over())
+            wrong("the handset isn't released after a transfer");
+        if (!dect_office::talk(*one.call, *other.call))
+            wrong("don't hear each other", lib_string("%s and %s", one.name, other.name));
+        hangs_up(one);
+        is_released(&other);
+    }
+    void ends_active() {
+        tell("anna hangs up");
+        anna_->hang_up();
+        is_released(std::exchange(active_, nullptr));
+    }
+    void walks() {
+        dect_box& to = radio_ == &kitchen_ ? lobby_ : kitchen_;
+        tell("anna walks to the other radio");
+        to.air_says(sig_event_dect_req{.ipei = ipei});
+        const fake_call_ptr now = to.dial(ipei, "", event_list(fty_event_tarvelonics_handover{}));
+        if (!now)
+            wrong("the radio doesn't take the handset");
+        anna_->say_facility(fty_event_tarvelonics_handover_result{});
+        rig_.wait(50);
+        now->say_facility(fty_event_tarvelonics_handover_complete{});
+        rig_.wait(50);
+        anna_->say(sig_event_disc{});
+        anna_->hang_up();
+        anna_ = now;
+        radio_ = &to;
+        rig_.wait(250);
+        if (one_in(2))
+            arrives_at(to);
+    }
+    void acts() {
+        desk* const other = idle_desk();
+        switch (below(8)) {
+        case 0:
+        case 1:
+            return walks();
+        case 2:
+            if (held_)
+                return joins();
+            tell(lib_string("%s calls anna and waits", other->name));
+            other->call = &rig_.dial(*other->phone, "10");
+            waiting_ = other;
+            return rig_.wait(200);
+        case 3:
+            if (held_)
+                return changes_calls();
+            press(lib_string("R%s", other->number));
+            other->call = &rig_.answer(*other->phone);
+            held_ = std::exchange(active_, other);
+            return rig_.wait(100);
+        case 4:
+            return other ? is_sent_to(*other) : void();
+        case 5:
+            return held_ ? changes_calls() : ends_active();
+        case 6:
+            tell(lib_string("%s hangs up on anna", active_->name));
+            hangs_up(*std::exchange(active_, nullptr));
+            return rig_.wait(30 * ticks_per_second);
+        default:
+            return;
+        }
+    }
+
+    // ---- What the others do
+
+    void hangs_up(desk& who) { rig_.hangs_up(*std::exchange(who.call, nullptr)); }
+    void is_released(desk* who) { rig_.is_over(*std::exchange(who->call, nullptr)); }
+    void is_sent_to(desk& other) {
+        desk& sender = *std::exchange(active_, &other);
+        tell(lib_string("%s sends anna to %s", sender.name, other.name));
+        sender.call->call.tell(sig_event_facility{facility_at(
+            *sender.phone,
+            fty_event_ct_initiate{.rerouting = party_number::from_text(other.number)})});
+        rig_.wait(100);
+        other.call = &rig_.answer(*other.phone);
+        rig_.wait(200);
+        agreeing_party& left = *std::exchange(sender.call, nullptr);
+        if (!str::contains(left.call.heard_to_the_end(), "SIG_REL"))
+            rig_.hangs_up(left);
+        else
+            left.call.close();
+    }
+
+    const bool has_sip_ = one_in(2); // the DECT system, towards the PBX
+    dect_office rig_{has_sip_ ? "/prot SIP" : "",
+                     has_sip_ ? dect_office::stacks::sip : dect_office::stacks::h323};
+    dect_box &kitchen_ = rig_.kitchen, &lobby_ = rig_.add_radio(2);
+    std::array<desk, 3> desks_{{{"bob", "20", &rig_.bob},
+                                {"carl", "30", &rig_.carl},
+                                {"dora", "40", &rig_.add_phone("dora", "40")}}};
+    dect_box* radio_ = &kitchen_;
+    fake_call_ptr anna_; // the handset's call at its radio, the same for all parties
+    desk *active_ = nullptr, *held_ = nullptr, *waiting_ = nullptr;
+};
+
+const plays<handset> known("handset", {.stories = 400, .steps = 40});
+
+} // namespace
+
+} // namespace tarv_os

@@ -1,0 +1,388 @@
+// Four people at one PBX, whose phones the player plays. Each has a client program, and a lamp that
+// shows his calls to a colleague. To whom the PBX has joined a phone's call is the truth; displays,
+// lamps, clients and media must agree with it.
+#include "common/pbx/legs/facility_list.h"
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/legs/pbx_connector.h"
+#include "common/pbx/routing/pbx_transfering.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_table.h"
+#include "common/voip/fty_event.h"
+#include "test/stories/display.h"
+#include "test/stories/story.h"
+#include "test/unit/rig/client_rig.h"
+
+#include <regex>
+
+namespace tarv_os {
+
+namespace {
+
+struct colleague {
+    const char *name, *number;
+    pbx_phone phone;
+    std::unique_ptr<pbx_client_app> client;
+    std::map<std::string, std::string> in_client; // "connected 20", by the client's ids
+    fake_call_ptr lamp;
+    size_t lamp_read = 0;
+    std::map<std::pair<call_identifier, std::string>, std::string> on_lamp; // the other parties
+};
+
+struct phone_call {
+    colleague* who;
+    fake_call_ptr call;
+    std::string dialled = {};
+};
+
+class office : public story {
+public:
+    explicit office(unsigned seed) : story(seed) {
+        const std::string rights = "<allow name='t' grp='true' act='true' online='true' "
+                                   "note='true' dialog='true' ids='true'/>",
+                          in_team = "<grp name='t' mode='active'/>";
+        for (colleague& each : people_) {
+            each.phone = rig_.add_account(each.name, each.number, "", {in_team, rights});
+            each.client = std::make_unique<pbx_client_app>(rig_, each.name);
+        }
+        const pbx_phone watcher = rig_.add_account("eve", "50", "", {in_team, rights});
+        for (colleague& each : people_)
+            each.lamp = watcher.dial(without_media(each, fty_event_dialog_info_subscribe{}));
+        legs_before_ = rig_.pbx().legs().count();
+    }
+
+    void step() override {
+        phones_ring();
+        const std::vector<phone_call*> open = open_calls();
+        colleague& who = one_of(people_);
+        if (open.empty() || one_in(7))
+            dials(who, one_of(people_));
+        else if (one_in(14))
+            picks_up(who, one_of(people_));
+        else if (one_in(14))
+            time_passes(pick({1, 3, 16}));
+        else
+            acts_in(*open[below(open.size())]);
+        music_plays();
+        phones_ring();
+        check();
+    }
+
+    void end() override {
+        for (int round = 0; round < 6; ++round) { // the end of one call may begin another
+            phones_ring();
+            for (const phone_call* each : open_calls())
+                each->call->hang_up();
+            time_passes(10);
+        }
+        read_all();
+        if (!music().empty())
+            wrong("music for nobody");
+        if (rig_.pbx().legs().count() != legs_before_)
+            wrong("legs are left");
+        for (const colleague& each : people_) {
+            const user_calls& calls = rig_.user(each.name).calls();
+            if (calls.busy() || calls.alerting())
+                wrong("a count of calls is left", each.name);
+            if (!each.in_client.empty())
+                wrong("the client still shows a call", each.name);
+            if (!each.on_lamp.empty())
+                wrong("a lamp is still on", each.name);
+        }
+        for (size_t caller = 0; caller < people_.size(); ++caller)
+            can_call(people_[caller], people_[(caller + 1) % people_.size()]);
+    }
+
+private:
+    // ---- The truth
+
+    // Null when it has ended.
+    pbx_connector_api* leg_of(const phone_call& of) const {
+        if (of.call->is_over())
+            return nullptr;
+        // All calls at the phones are those of such legs, whose base this is, though a private one.
+        return (pbx_connector*)rig_.pbx().receivers().find(of.call->user_context());
+    }
+    // With whom he talks or by whom he is called; null for tones and for who waits parked.
+    static const pbx_connector_api* party_of(const pbx_connector_api& leg) {
+        const pbx_connector_api* party = leg.state().is(call_state::connected) ? leg.links().peer()
+                                         : leg.state().is_ringing() ? leg.links().served()
+                                                                    : nullptr;
+        const bool is_real = party && !party->marks().plays_tone && !party->state().is_parked() &&
+                             !party->released() && !leg.released() && !pbx_transfering::of(leg) &&
+                             !pbx_transfering::of(*party);
+        return is_real ? party : nullptr;
+    }
+    static std::string number_of(const pbx_connector_api& party) {
+        if (party.parties().own.number.is_restricted())
+            return "";
+        return std::string(party.user() ? party.user()->address().number.digits()
+                                        : party.parties().own.number.digits());
+    }
+
+    // ---- What is shown
+
+    static void read_lamp(colleague& of) {
+        for (; of.lamp_read < of.lamp->events.size(); ++of.lamp_read) {
+            const packet_list* facilities = sig_facilities_of(of.lamp->events[of.lamp_read]);
+            if (!facilities)
+                continue;
+            for (const event& each : fty_packets_to_events(*facilities)) {
+                if (const auto* on = each.as<fty_event_cp_group_indication_on>())
+                    of.on_lamp[{on->call_id, std::string(on->parked_to_alerting.number.digits())}] =
+                        on->parked_calling.number.digits();
+                if (const auto* off = each.as<fty_event_cp_group_indication_off>())
+                    std::erase_if(of.on_lamp,
+                                  [&](const auto& one) { return one.first.first == off->call_id; });
+            }
+        }
+    }
+    static void read_client(colleague& of) {
+        static const std::regex element("<(add|update|remove)-call id='([0-9]+)'([^>]*)>");
+        const std::string updates = of.client->updates();
+        for (std::sregex_iterator at(updates.begin(), updates.end(), element), end; at != end;
+             ++at) {
+            const std::string kind = (*at)[1], id = (*at)[2], attributes = (*at)[3];
+            if (kind == "remove")
+                of.in_client.erase(id);
+            else
+                of.in_client[id] =
+                    value_of("state", attributes) + " " + value_of("number", attributes);
+        }
+    }
+    static std::string value_of(const char* name, const std::string& attributes) {
+        std::smatch found;
+        const std::regex wanted(lib_string(" %s='([^']*)'", name));
+        return std::regex_search(attributes, found, wanted) ? std::string(found[1]) : "";
+    }
+    void read_all() {
+        serial_queue_run();
+        for (colleague& each : people_) {
+            read_lamp(each);
+            read_client(each);
+        }
+    }
+
+    void check() {
+        read_all();
+        for (phone_call* each : open_calls()) {
+            const pbx_connector_api* leg = leg_of(*each);
+            const pbx_connector_api* party = leg ? party_of(*leg) : nullptr;
+            if (!party)
+                continue;
+            const std::string name = each->who->name, number = number_of(*party);
+            const phone_display shown = display_of(*each->call, each->dialled);
+            if (shown.number != number)
+                wrong("a phone shows a wrong number",
+                      lib_string("%s sees '%s' and has '%s'", name, shown.number, number));
+            if (leg->state().is(call_state::connected) && party->is_media_end())
+                check_sound(*each, *leg, *party, shown.is_held);
+            if (party->user() != leg->user())
+                check_lamp_and_client(*each->who, *leg, number);
+        }
+    }
+    static void check_sound(const phone_call& of, const pbx_connector_api& leg,
+                            const pbx_connector_api& party, bool believes_held) {
+        if (leg.marks().is_away || party.marks().is_away || !party.marks().has_media ||
+            !party.state().is(call_state::connected))
+            return;
+        if (const_cast<pbx_connector_api&>(leg).media().partner() != &party)
+            wrong("hears somebody else", of.who->name);
+        if (of.call->paused())
+            wrong("hears nobody", of.who->name);
+        if (believes_held && !party.state().has(call_flag::holding))
+            wrong("believes to be held", of.who->name);
+    }
+    static void check_lamp_and_client(const colleague& who, const pbx_connector_api& leg,
+                                      const std::string& number) {
+        const std::string state = leg.state().is_ringing() ? "alerting" : "connected";
+        const auto is_it = [&](const auto& shown) { return shown.second == state + " " + number; };
+        if (std::ranges::none_of(who.in_client, is_it))
+            wrong("a client shows another call",
+                  lib_string("%s: not %s %s", who.name, state, number));
+        const auto is_party = [&](const auto& shown) { return shown.second == number; };
+        if (std::ranges::none_of(who.on_lamp, is_party))
+            wrong("a lamp shows another party", lib_string("%s: not %s", who.name, number));
+    }
+
+    // ---- What happens by itself
+
+    std::vector<phone_call*> open_calls() {
+        std::vector<phone_call*> open;
+        for (phone_call& each : calls_)
+            if (!each.call->is_over())
+                open.push_back(&each);
+        return open;
+    }
+    std::vector<fake_call_ptr> music() const {
+        std::vector<fake_call_ptr> playing = rig_.tones().open_calls();
+        std::erase_if(playing, [](const fake_call_ptr& each) { return each->is_over(); });
+        return playing;
+    }
+    void music_plays() {
+        while (const fake_call_ptr tone = rig_.tones().take_call())
+            if (!tone->is_over())
+                tone->answer();
+    }
+    void phones_ring() {
+        for (colleague& each : people_)
+            while (const fake_call_ptr call = each.phone.call()) {
+                tell(lib_string("%s's phone rings", each.name));
+                calls_.push_back({&each, call});
+                call->alert();
+            }
+    }
+    void time_passes(int seconds) {
+        tell(lib_string("%i s", seconds));
+        for (; seconds > 0; --seconds) {
+            run_for(ticks_per_second);
+            music_plays();
+            for (colleague& each : people_)
+                read_client(each); // which is to ask on
+        }
+    }
+
+    // ---- What they do
+
+    static sig_event_setup without_media(const colleague& to, event facility) {
+        sig_event_setup setup = pbx_phone::setup_to(to.number, event_list(std::move(facility)));
+        setup.media = {};
+        setup.media.channel = 0;
+        return setup;
+    }
+    void dials(colleague& who, colleague& other) {
+        if (&who == &other)
+            return;
+        for (phone_call* each : open_calls())
+            if (const pbx_connector_api* leg = leg_of(*each);
+                each->who == &who && leg && leg->state().is(call_state::connected))
+                each->call->say_facility(fty_event_hold_notify{});
+        sig_event_setup setup = pbx_phone::setup_to(other.number);
+        if (one_in(6))
+            setup.cgpn = party_number::from_text(lib_string("R%s", who.number));
+        tell(lib_string("%s calls %s%s", who.name, other.name, setup.cgpn ? " secretly" : ""));
+        begins(who, who.phone.dial(std::move(setup)), other.number);
+    }
+    void begins(colleague& who, const fake_call_ptr& call, const char* number) {
+        if (call)
+            calls_.push_back({&who, call, number});
+    }
+    // By a feature request, or by the key below the lamp.
+    void picks_up(colleague& who, colleague& from) {
+        if (&who == &from)
+            return;
+        if (one_in(2)) {
+            tell(lib_string("%s picks up from %s", who.name, from.name));
+            fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
+            asked.retrieve_address = {party_number::from_text(from.number)};
+            const fake_call_ptr request = who.phone.dial(without_media(from, std::move(asked)));
+            if (request)
+                request->hang_up();
+            return;
+        }
+        for (const pbx_connector_api* leg : rig_.user(from.name).calls().legs())
+            if (leg->marks().shown && !leg->released() &&
+                (leg->state().is_ringing() || leg->state().is_parked())) {
+                tell(lib_string("%s presses the lamp of %s", who.name, from.name));
+                return begins(
+                    who,
+                    who.phone.dial(pbx_phone::setup_to(
+                        from.number, event_list(fty_event_cp_pick_direct{leg->ids().call}))),
+                    from.number);
+            }
+    }
+    void acts_in(phone_call& of) {
+        const pbx_connector_api* leg = leg_of(of);
+        if (!leg)
+            return;
+        const char* name = of.who->name;
+        const colleague& other = one_of(people_);
+        if (one_in(9)) {
+            tell(lib_string("%s hangs up", name));
+            return of.call->hang_up(pick<uint8_t>({16, 17, 21}));
+        }
+        if (leg->state().is_ringing() && one_in(2)) {
+            tell(lib_string("%s answers", name));
+            return of.call->answer();
+        }
+        if (!leg->state().is(call_state::connected))
+            return;
+        switch (below(7)) {
+        case 0:
+            tell(lib_string("%s holds", name));
+            return of.call->say_facility(fty_event_hold_notify{});
+        case 1:
+            tell(lib_string("%s retrieves", name));
+            return of.call->say_facility(fty_event_retrieve_notify{});
+        case 2:
+            if (&other == of.who)
+                return;
+            tell(lib_string("%s sends his party to %s", name, other.name));
+            return of.call->say_facility(
+                fty_event_ct_initiate{.rerouting = party_number::from_text(other.number)});
+        case 3:
+            tell(lib_string("%s parks his party at %s", name, other.name));
+            return of.call->say_facility(fty_event_cp_park{
+                .parked_to = {party_number::from_text(other.number)}, .park_position = UINT32_MAX});
+        case 4:
+            return uses_client(*of.who, other);
+        default:
+            return joins(of);
+        }
+    }
+    void joins(phone_call& held) {
+        for (phone_call* second : open_calls()) {
+            if (second == &held || second->who != held.who)
+                continue;
+            tell(lib_string("%s joins his two calls", held.who->name));
+            second->call->say_facility(fty_event_ct_identify{});
+            const uint32_t id = second->call->last<fty_event_ct_identify_result>().id;
+            return held.call->say_facility(fty_event_ct_initiate{
+                .id = id, .rerouting = party_number::from_text(held.who->number)});
+        }
+    }
+    void uses_client(colleague& who, const colleague& other) {
+        read_client(who);
+        if (who.in_client.empty())
+            return;
+        const auto& [id, shown] = one_of(who.in_client);
+        const std::string order =
+            pick({"call-hold", "call-retrieve", "call-park", "call-unpark", "call-transfer"});
+        tell(lib_string("%s's client: %s '%s'", who.name, order, shown) +
+             (order == "call-transfer" ? lib_string(" to %s", other.name) : ""));
+        pbx_client_app::argument_list arguments{{"id", id}};
+        if (order == "call-transfer") {
+            arguments.push_back({"number", other.number});
+            arguments.push_back({"name", ""});
+        } else if (order == "call-unpark") {
+            arguments.push_back({"hw", who.name});
+        }
+        who.client->ask(order, arguments);
+        serial_queue_run();
+    }
+
+    static void can_call(const colleague& who, const colleague& other) {
+        const fake_call_ptr out = who.phone.dial(other.number), in = other.phone.call();
+        if (!out || !in)
+            wrong("can't call any more", lib_string("%s to %s", who.name, other.name));
+        in->alert();
+        in->answer();
+        if (!str::contains(out->heard(), "SIG_CONN"))
+            wrong("hears no answer any more", who.name);
+        out->hang_up();
+        if (!in->is_over())
+            wrong("isn't released any more", other.name);
+    }
+
+    client_rig rig_;
+    std::array<colleague, 4> people_{
+        {{"anna", "10"}, {"bob", "20"}, {"carol", "30"}, {"dora", "40"}}};
+    std::list<phone_call> calls_;
+    size_t legs_before_ = 0;
+};
+
+const plays<office> known("office", {.stories = 800, .steps = 80});
+
+} // namespace
+
+} // namespace tarv_os

@@ -1,0 +1,248 @@
+// People with phones on real stacks, with real sound. They call, hold, join and send each other on,
+// and after each step it is asked who hears whom. Who plays them brings the phones and the network.
+#pragma once
+
+#include "test/stories/story.h"
+#include "test/stories/talks.h"
+#include "test/unit/system/desk_phone.h"
+
+namespace tarv_os {
+
+struct phone_user {
+    const char *name, *number, *password = "";
+    bool is_outside = false;  // and so transfers nobody to a number
+    bool is_room = false;     // of a conference, which answers at once and has any number of calls
+    bool plays_music = false; // on hold
+    bool holds_by_notice = false;
+    bool is_person() const { return !is_room && !plays_music; }
+    std::unique_ptr<desk_phone> phone = {};
+};
+
+class people_with_phones : public story {
+protected:
+    using conversation = desk_phone::conversation;
+    using a_talk = talk<phone_user, conversation*>;
+
+    people_with_phones(unsigned seed, std::vector<phone_user> people)
+        : story(seed), people_(std::move(people)) {}
+
+    virtual std::string number_at(const phone_user&, const phone_user& other) const {
+        return other.number;
+    }
+
+    virtual void waits(uint32_t ticks) { run_for(ticks); }
+    phone_user& somebody() {
+        for (;;)
+            if (phone_user& one = one_of(people_); one.is_person())
+                return one;
+    }
+
+    // True when somebody had to.
+    bool gives_up_waiting() {
+        for (a_talk& each : talks_)
+            if (each.rings_too_long()) {
+                hangs_up(*each.caller.who, each);
+                return true;
+            }
+        return false;
+    }
+    bool somebody_rings() const {
+        return std::ranges::any_of(talks_, [](const a_talk& each) { return !each.answered; });
+    }
+
+    // ---- What they see and hear
+
+    virtual bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& /* other */,
+                                  const std::string& sound) const {
+        return sound.empty() || (sound == std::string(1, music) && !side.who->is_room);
+    }
+
+    // Each call says a letter of its own for a while. What has come to the other phones?
+    std::map<conversation*, std::string> what_all_hear() {
+        constexpr int frames = 50, enough = 30;
+        std::map<conversation*, std::string> heard;
+        letters_.clear();
+        for (phone_user& each : people_)
+            for (conversation* open : each.phone->open_calls()) {
+                const char letter =
+                    each.plays_music ? music : static_cast<char>('a' + letters_.size());
+                letters_[open] = letter;
+                open->ear.played.clear();
+                open->ear.to_say = std::string(frames, letter);
+            }
+        for (int frame = 0; frame < frames + 10; ++frame) {
+            for (const auto& [call, letter] : letters_)
+                call->ear.tick();
+            waits(1);
+        }
+        for (const auto& [listener, own] : letters_)
+            for (char letter = music; letter <= 'z'; ++letter)
+                if (std::ranges::count(listener->ear.played, letter) > enough)
+                    heard[listener] += letter;
+        return heard;
+    }
+    void check() {
+        std::map<conversation*, std::string> heard = what_all_hear();
+        for (const a_talk& each : talks_)
+            for (const auto& [side, other] :
+                 {std::pair(each.caller, each.called), std::pair(each.called, each.caller)}) {
+                const std::string names = lib_string("%s with %s", side.who->name, other.who->name);
+                if (side.call->over)
+                    wrong("a call has ended", names);
+                if (!each.answered)
+                    continue;
+                const std::string& sound = heard[side.call];
+                if (each.is_held() && !may_hear_on_hold(side, other, sound))
+                    wrong(side.who->is_room ? "a conference hears who holds"
+                                            : "isn't silent on hold",
+                          names + " hears '" + sound + "'");
+                if (!each.is_held() && side.call->is_held)
+                    wrong("believes to be held", names);
+                if (!each.is_held() && sound != std::string(1, letters_[other.call]))
+                    wrong("don't hear each other", names + " hears '" + sound + "'");
+            }
+    }
+    void everybody_calls_again() {
+        while (!talks_.empty())
+            hangs_up(*talks_.front().caller.who, talks_.front());
+        for (phone_user& each : people_)
+            if (each.phone->offers() || !each.phone->open_calls().empty())
+                wrong("a call is left", each.name);
+        std::vector<phone_user*> callers;
+        for (phone_user& each : people_)
+            if (each.is_person())
+                callers.push_back(&each);
+        for (size_t at = 0; at < callers.size(); ++at) {
+            calls(*callers[at], *callers[(at + 1) % callers.size()]);
+            answers(talks_.front());
+            check();
+            hangs_up(*callers[at], talks_.front());
+        }
+    }
+
+    // ---- What they do
+
+    void acts(phone_user& who) {
+        a_talk *active = talks_.active(who), *held = talks_.held_by(who),
+               *ringing = talks_.ringing_at(who);
+        const bool is_held = active && active->beyond(who).holds;
+        if (ringing && one_in(2) && !(active && (held || !active->answered || is_held)))
+            return answers(*ringing);
+        if (!active && !ringing && talks_.of(who).size() < 2 && one_in(2))
+            return calls_somebody(who);
+        if (is_held || (active && !active->answered)) {
+            if (one_in(4))
+                hangs_up(who, *active);
+        } else if (active && held) {
+            if (one_in(2))
+                return transfers(who, *held, *active);
+            holds(who, *active);
+            retrieves(who, *held);
+        } else if (held && one_in(2)) {
+            retrieves(who, *held);
+        } else if (active && !ringing && one_in(3)) {
+            holds(who, *active);
+        } else if (active && !who.is_outside && one_in(4)) {
+            sends_on(who, *active, one_of(people_));
+        } else if (active && one_in(4)) {
+            hangs_up(who, *active);
+        }
+    }
+    void calls_somebody(phone_user& who) {
+        phone_user& other = one_of(people_);
+        const a_talk* active = talks_.active(other);
+        const size_t has = other.is_room ? 0 : talks_.of(other).size();
+        if (&other != &who && !other.plays_music &&
+            (!has || (has < 2 && active && active->answered)))
+            calls(who, other);
+    }
+    void calls(phone_user& who, phone_user& other) {
+        tell(lib_string("%s calls %s", who.name, other.name));
+        conversation& out = who.phone->dial(number_at(who, other).c_str());
+        talks_.push_back({{&who, &out}, {&other, &rings_at(other)}});
+        if (other.is_room)
+            answers(talks_.back());
+        waits(50);
+    }
+    conversation& rings_at(phone_user& called) {
+        for (int ticks = 0; !called.phone->offers(); ++ticks) {
+            if (ticks == 500)
+                wrong("isn't called", called.name);
+            waits(1);
+        }
+        return called.phone->ring();
+    }
+    void answers(a_talk& ringing) {
+        phone_user& who = *ringing.called.who;
+        if (a_talk* active = talks_.active(who); active && !who.is_room)
+            holds(who, *active);
+        tell(lib_string("%s answers %s", who.name, ringing.caller.who->name));
+        who.phone->pick_up(*ringing.called.call);
+        ringing.answered = true;
+        waits(150);
+        if (const auto sender = senders_.extract(ringing.caller.call);
+            sender && !sender.mapped()->over)
+            wrong("who sent him on isn't released", ringing.names());
+    }
+    void holds(phone_user& who, a_talk& active) {
+        tell(lib_string("%s holds %s", who.name, active.beyond(who).who->name));
+        using kind = desk_phone::hold_kind;
+        who.phone->hold(*active.of(who).call, who.holds_by_notice ? kind::told : kind::asked);
+        active.of(who).holds = true;
+        waits(100);
+    }
+    virtual void retrieves(phone_user& who, a_talk& held) {
+        tell(lib_string("%s retrieves %s", who.name, held.beyond(who).who->name));
+        who.phone->retrieve(*held.of(who).call);
+        held.of(who).holds = false;
+        waits(100);
+    }
+    void transfers(phone_user& who, a_talk& held, a_talk& active) {
+        phone_user &first = *held.beyond(who).who, &second = *active.beyond(who).who;
+        if (held.beyond(who).holds || &first == &second || (first.is_room && second.is_room))
+            return;
+        tell(lib_string("%s joins %s and %s", who.name, first.name, second.name));
+        a_talk one = talks_.take(held), other = talks_.take(active);
+        conversation &mine = *one.of(who).call, &mine_too = *other.of(who).call;
+        who.phone->transfer(mine, mine_too);
+        waits(200);
+        if (!mine.over || !mine_too.over)
+            wrong("who joined two isn't released", who.name);
+        talks_.push_back({one.beyond(who), other.beyond(who), true});
+    }
+    void sends_on(phone_user& who, a_talk& active, phone_user& target) {
+        if (active.has(target) || target.plays_music ||
+            (!target.is_room && !talks_.of(target).empty()) ||
+            (active.beyond(who).who->is_room && target.is_room))
+            return;
+        a_talk sent = talks_.take(active);
+        tell(lib_string("%s sends %s to %s", who.name, sent.beyond(who).who->name, target.name));
+        who.phone->transfer(*sent.of(who).call, number_at(who, target).c_str());
+        talks_.push_back({sent.beyond(who), {&target, &rings_at(target)}});
+        senders_[sent.beyond(who).call] = sent.of(who).call;
+        waits(200);
+        if (target.is_room)
+            answers(talks_.back());
+    }
+    void hangs_up(phone_user& who, a_talk& active) {
+        a_talk ended = talks_.take(active);
+        tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
+        who.phone->hang_up(*ended.of(who).call);
+        waits(100);
+        for (phone_user& each : people_) // the caller whom he had sent on has left
+            for (conversation* open : each.phone->open_calls())
+                if (senders_.contains(ended.caller.call) && open == senders_[ended.caller.call])
+                    each.phone->hang_up(*open);
+        waits(50);
+        if (!ended.caller.call->over || !ended.called.call->over)
+            wrong("a call doesn't end", ended.names());
+    }
+
+    static constexpr char music = '`'; // before 'a'
+    std::vector<phone_user> people_;
+    std::map<conversation*, char> letters_;
+    talks<phone_user, conversation*> talks_;
+    std::map<conversation*, conversation*> senders_; // who sent that caller on
+};
+
+} // namespace tarv_os

@@ -1,0 +1,169 @@
+// The media of one call of a SIP phone: what it offers and answers (RFC 3264). What the other side
+// does wrong ends the story.
+#pragma once
+
+#include "test/stories/sdp_description.h"
+#include "test/stories/story.h"
+
+namespace tarv_os {
+
+// A phone whose sound stands there twice, as plain RTP and as SRTP, takes either of them.
+struct phone_abilities {
+    std::vector<sdp_stream> streams;
+    bool always_new_key = false; // each time that it describes its media; else one a call
+
+    bool has_sound(bool secure) const {
+        return std::ranges::any_of(streams, [&](const sdp_stream& each) {
+            return each.is_audio() && each.is_secure() == secure;
+        });
+    }
+    // The stream that it takes, SRTP before plain RTP; none: it refuses the offer.
+    const sdp_stream* choose(const sdp_description& offer) const {
+        const sdp_stream* chosen = nullptr;
+        for (const sdp_stream& each : offer.streams)
+            if (each.is_audio() && has_sound(each.is_secure()) &&
+                each.is_secure() == !each.key.empty() &&
+                (!chosen || (each.is_secure() && !chosen->is_secure())))
+                chosen = &each;
+        return chosen;
+    }
+};
+
+class phone_media {
+public:
+    phone_media(const phone_abilities& phone, std::string addr, unsigned number, unsigned port)
+        : phone_(phone), addr_(std::move(addr)), number_(number), port_(port),
+          streams_(phone.streams) {}
+
+    media_direction wants = {}; // less than both: it holds
+
+    void move_to(unsigned port) { port_ = port; }
+
+    std::string offer() {
+        reopen_sound();
+        return describe(wants);
+    }
+    std::string offer_all() { return offer(); } // the other side has asked
+    std::string answer(const sdp_description& offer) {
+        check_offer(offer);
+        const sdp_stream* const chosen = phone_.choose(offer);
+        if (!chosen)
+            wrong("SIP: an offer without audio", offer.text);
+        streams_.clear();
+        for (const sdp_stream& each : offer.streams) {
+            const bool taken = &each == chosen;
+            streams_.push_back({each.kind, taken ? profile(each) + " 8" : each.formats, taken});
+        }
+        theirs_ = offer;
+        agreed_ = wants.with(chosen->direction);
+        return describe(agreed_);
+    }
+    void take_answer(const sdp_description& answer) {
+        const std::string both = described_ + "answered by\n" + answer.text;
+        if (answer.streams.size() != streams_.size())
+            wrong("SIP: an answer with more or fewer streams", both);
+        for (size_t i = 0; i < streams_.size(); ++i) {
+            const sdp_stream& said = answer.streams[i];
+            sdp_stream& own = streams_[i];
+            if (said.kind != own.kind ||
+                (said.port && (!own.port || profile(said) != profile(own))))
+                wrong("SIP: an answer with another stream", both);
+            own.port = said.port; // its place may be used again when that is 0
+        }
+        if (std::ranges::count_if(streams_, &sdp_stream::is_audio) != 1)
+            wrong("SIP: an answer without audio, or with all of it", both);
+        theirs_ = answer;
+        const sdp_stream& sound = their_sound();
+        if (sound.direction.with(wants) != sound.direction)
+            wrong("SIP: an answer in a direction that wasn't offered", both);
+        if (sound.is_secure() && sound.key.empty())
+            wrong("SIP: SRTP without a key", both);
+        agreed_ = wants.with(sound.direction);
+    }
+
+    // Where it sends its sound, as "192.0.2.61:6100", and where it listens; empty for nowhere.
+    std::string sends_to() const {
+        return agreed_.sends && !theirs_.text.empty()
+                   ? lib_string("%s:%u", their_sound().addr, their_sound().port)
+                   : "";
+    }
+    std::string listens_at() const {
+        return agreed_.receives ? lib_string("%s:%u", addr_, port_of(sound())) : "";
+    }
+    // The keys of both sides; empty without SRTP.
+    std::string own_key() const { return streams_[sound()].is_secure() ? key_ : ""; }
+    std::string their_key() const { return theirs_.text.empty() ? "" : their_sound().key; }
+
+private:
+    static std::string profile(const sdp_stream& of) {
+        return of.formats.substr(0, of.formats.find(' '));
+    }
+    size_t sound() const {
+        return static_cast<size_t>(std::ranges::find_if(streams_, &sdp_stream::is_audio) -
+                                   streams_.begin());
+    }
+    const sdp_stream& their_sound() const { return theirs_.streams[sound()]; }
+    unsigned port_of(size_t stream) const { return port_ + 2 * static_cast<unsigned>(stream); }
+
+    bool offers_sound(bool secure) const {
+        return std::ranges::any_of(streams_, [&](const sdp_stream& each) {
+            return each.is_audio() && each.is_secure() == secure;
+        });
+    }
+    // What was refused the last time, in its place.
+    void reopen_sound() {
+        for (sdp_stream& each : streams_)
+            if (each.kind == "audio" && phone_.has_sound(each.is_secure()) &&
+                !offers_sound(each.is_secure()))
+                each.port = 1;
+    }
+    std::string describe(media_direction direction) {
+        if (key_.empty() || phone_.always_new_key) {
+            const std::string count =
+                lib_string("%s%u", addr_.substr(addr_.rfind('.') + 1), ++keys_);
+            key_ = "inline:" + std::string(40 - count.size(), 'K') + count;
+        }
+        std::string media;
+        for (size_t i = 0; i < streams_.size(); ++i) {
+            const sdp_stream& each = streams_[i];
+            media +=
+                lib_string("m=%s %u %s\r\n", each.kind, each.port ? port_of(i) : 0, each.formats);
+            if (each.is_audio() && each.is_secure())
+                media += lib_string("a=crypto:1 %s %s\r\n", srtp_suite_of_phones, key_);
+            if (each.is_audio())
+                media += lib_string("a=%s\r\n", direction.text());
+        }
+        if (std::exchange(described_, media) != media)
+            ++version_;
+        return lib_string("v=0\r\no=- %u %u IN IP4 %s\r\ns=-\r\nc=IN IP4 %s\r\nt=0 0\r\n%s",
+                          number_, version_, addr_, addr_, media);
+    }
+    void check_offer(const sdp_description& offer) const {
+        const sdp_description& before = theirs_;
+        if (before.text.empty())
+            return;
+        const std::string both = before.text + "then\n" + offer.text;
+        if (offer.streams.size() < streams_.size())
+            wrong("SIP: an offer has lost a stream", both);
+        if (offer.owner == before.owner &&
+            (offer.version < before.version ||
+             (offer.version == before.version && offer.text != before.text)))
+            wrong("SIP: new media under an old version", both);
+        for (size_t i = 0; i < streams_.size(); ++i)
+            if (offer.streams[i].kind != streams_[i].kind && streams_[i].port)
+                wrong("SIP: a stream changes its kind", both);
+    }
+
+    const phone_abilities& phone_;
+    const std::string addr_;
+    const unsigned number_;           // of the session
+    unsigned port_;                   // of the first stream
+    std::vector<sdp_stream> streams_; // own, as in the last description
+    media_direction agreed_ = {};
+    sdp_description theirs_;
+    std::string described_; // own media, the last time
+    std::string key_;
+    unsigned version_ = 1, keys_ = 0;
+};
+
+} // namespace tarv_os

@@ -1,0 +1,283 @@
+// SIP phones with streams of all kinds, at a PBX. They hold, move, refresh and ask for offers, and
+// answer late; in some stories messages are lost. Whoever talks must send to where the other
+// listens.
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "test/stories/sip_phone.h"
+#include "test/stories/talks.h"
+#include "test/unit/rig/h323_rig.h"
+#include "test/unit/rig/pbx_admin_client.h"
+#include "test/unit/rig/pbx_rig.h"
+
+namespace tarv_os {
+
+namespace {
+
+struct sip_user {
+    const char *name, *number;
+    std::unique_ptr<sip_phone> phone;
+};
+
+class sip : public story {
+public:
+    using a_talk = talk<sip_user, sip_phone::call*>;
+
+    explicit sip(unsigned seed) : story(seed) {
+        rig_.kernel.unique_id_step = 1;
+        box_.pbx().interfaces().add(provider_in(*module_));
+        pbx_admin_client(box_).command("<add><admin pwd='master'/></add>");
+        follow(2 * ticks_per_second);
+        for (sip_user& each : people_) {
+            box_.put_user(each.name, each.number);
+            give_phone(each);
+        }
+        follow(2 * ticks_per_second);
+        if (one_in(3))
+            loses_messages();
+    }
+
+    void step() override {
+        for (a_talk& each : talks_)
+            if (each.rings_too_long())
+                return hangs_up(*each.caller.who, each);
+        acts(one_of(people_));
+        follow(pick({0, 5, 20, 100, 400}));
+        if (all_are_settled())
+            check();
+    }
+
+    void end() override {
+        rig_.net.fate = {};
+        settle();
+        check();
+        while (!talks_.empty())
+            hangs_up(*talks_.front().caller.who, talks_.front());
+        follow(40 * ticks_per_second);
+        if (box_.pbx().legs().count())
+            wrong("legs are left");
+        for (size_t caller = 0; caller < people_.size(); ++caller) {
+            calls(people_[caller], people_[(caller + 1) % people_.size()]);
+            answers(talks_.front());
+            settle();
+            check();
+            hangs_up(people_[caller], talks_.front());
+        }
+    }
+
+private:
+    void give_phone(sip_user& who) {
+        const sdp_stream audio{"audio", "RTP/AVP 8 0", 1}, text{"text", "RTP/AVP 98", 1},
+            video{"video", "RTP/AVP 99", 1}, no_video{"video", "RTP/AVP 31", 0};
+        std::vector<sdp_stream> streams = pick(
+            {std::vector{audio}, {text, audio}, {audio, video}, {audio, no_video}, {video, audio}});
+        if (const char* sounds = one_of(sounds_); *sounds) {
+            const auto plain = std::ranges::find_if(streams, &sdp_stream::is_audio);
+            const auto secure = streams.insert(plain, {"audio", "RTP/SAVP 8", 1});
+            if (strcmp(sounds, "SRTP") == 0)
+                streams.erase(secure + 1);
+            else if (one_in(2))
+                std::swap(secure[0], secure[1]);
+        }
+        const int slowness = one_in(3) ? pick({20, 50, 80}) : 0;
+        std::string kinds;
+        for (const sdp_stream& each : streams)
+            kinds += (each.port ? each.is_secure() ? " secure " : " " : " no ") + each.kind;
+        const bool new_keys = one_in(2);
+        tell(lib_string("%s's phone has%s%s, and answers new media after %i ticks", who.name, kinds,
+                        new_keys ? " with new keys each time" : "", slowness));
+        const auto host = static_cast<uint8_t>(60 + (&who - people_.data()));
+        who.phone = std::make_unique<sip_phone>(rig_.net, who.name, host, rig_.b.addr,
+                                                phone_abilities{streams, new_keys}, slowness);
+        who.phone->enroll();
+    }
+    void loses_messages() {
+        tell("one message in 15 is lost or comes twice");
+        rig_.net.fate = [this](const memory_datagram& sent) {
+            return sent.to.port != 5060 || !network_.one_in(15) ? datagram_fate::arrives
+                   : network_.one_in(3)                         ? datagram_fate::doubled
+                                                                : datagram_fate::lost;
+        };
+    }
+
+    void follow(int ticks) {
+        constexpr int at_once = 5;
+        for (int passed = 0; passed <= ticks; passed += at_once) {
+            for (int round = 0; round < 4; ++round)
+                for (sip_user& each : people_)
+                    if (each.phone)
+                        each.phone->take_messages();
+            run_for(at_once);
+            for (sip_user& each : people_)
+                if (each.phone)
+                    each.phone->tick(at_once);
+        }
+    }
+    bool all_are_settled() const {
+        return std::ranges::all_of(talks_, [](const a_talk& each) {
+            return !each.answered ||
+                   (each.caller.call->is_settled() && each.called.call->is_settled());
+        });
+    }
+    // Until nobody waits for an answer, also not behind the PBX.
+    void settle() {
+        for (int quiet = 0, passed = 0; quiet < 40; passed += 10) {
+            follow(10);
+            quiet = all_are_settled() ? quiet + 1 : 0;
+            if (passed > 120 * static_cast<int>(ticks_per_second))
+                wrong("SIP: questions without end");
+        }
+    }
+
+    void check() {
+        for (const a_talk& each : talks_) {
+            const sip_phone::call &caller = *each.caller.call, &called = *each.called.call;
+            if (caller.at == sip_phone::stage::over || called.at == sip_phone::stage::over)
+                wrong("a call has ended", each.names());
+        }
+        settle();
+        for (const a_talk& each : talks_)
+            if (each.answered && !each.is_held())
+                for (const auto& [side, other] :
+                     {std::pair(each.caller, each.called), std::pair(each.called, each.caller)}) {
+                    const std::string to = side.call->sends_to(), at = other.call->listens_at();
+                    if (to != at || to.empty())
+                        wrong("doesn't send to where the other listens",
+                              lib_string("%s to %s: '%s', not '%s'", side.who->name,
+                                         other.who->name, to, at));
+                    if (side.call->own_key() != other.call->their_key())
+                        wrong("speaks with a key that the other doesn't know",
+                              lib_string("%s to %s: '%s', not '%s'", side.who->name,
+                                         other.who->name, side.call->own_key(),
+                                         other.call->their_key()));
+                }
+    }
+
+    // ---- What they do
+
+    void acts(sip_user& who) {
+        a_talk *active = talks_.active(who), *held = talks_.held_by(who),
+               *ringing = talks_.ringing_at(who);
+        sip_user& other = one_of(people_);
+        if (ringing && !active)
+            return one_in(3) ? void() : answers(*ringing);
+        if (!active && one_in(2) && &other != &who && talks_.of(other).empty())
+            return calls(who, other);
+        if (held && !active)
+            return retrieves(who, *held);
+        if (!active || !active->answered || !active->of(who).call->is_settled())
+            return;
+        if (held)
+            return one_in(2) ? joins(who, *held, *active) : void();
+        switch (below(9)) {
+        case 0:
+            return hangs_up(who, *active);
+        case 1:
+        case 2:
+            return holds(who, *active);
+        case 3:
+            return &other != &who && talks_.of(other).empty() ? sends_on(who, *active, other)
+                                                              : void();
+        case 4:
+            tell(lib_string("%s asks for an offer", who.name));
+            return who.phone->ask_for_offer(*active->of(who).call);
+        case 5:
+        case 6:
+            tell(lib_string("%s moves his sound to another port", who.name));
+            return who.phone->moves(*active->of(who).call);
+        default:
+            tell(lib_string("%s offers the same again", who.name));
+            return who.phone->offer(*active->of(who).call);
+        }
+    }
+    sip_phone::call& rings_at(sip_user& called) {
+        for (int ticks = 0; ticks < 10 * static_cast<int>(ticks_per_second); ticks += 5) {
+            follow(5);
+            if (sip_phone::call* ringing = called.phone->ringing())
+                return *ringing;
+        }
+        wrong("isn't called", called.name);
+    }
+    void calls(sip_user& who, sip_user& other) {
+        tell(lib_string("%s calls %s", who.name, other.name));
+        sip_phone::call& out = who.phone->dial(other.number);
+        talks_.push_back({{&who, &out}, {&other, &rings_at(other)}});
+    }
+    void answers(a_talk& ringing) {
+        tell(lib_string("%s answers %s", ringing.called.who->name, ringing.caller.who->name));
+        ringing.called.who->phone->pick_up(*ringing.called.call);
+        ringing.answered = true;
+        settle();
+    }
+    void holds(sip_user& who, a_talk& active) {
+        active.of(who).call->wants = pick({media_direction{true, false}, {false, false}});
+        active.of(who).holds = true;
+        tell(lib_string("%s holds %s (%s)", who.name, active.beyond(who).who->name,
+                        active.of(who).call->wants.text()));
+        who.phone->offer(*active.of(who).call);
+    }
+    void retrieves(sip_user& who, a_talk& held) {
+        if (!held.of(who).call->is_settled())
+            return;
+        tell(lib_string("%s retrieves %s", who.name, held.beyond(who).who->name));
+        held.of(who).call->wants = {};
+        held.of(who).holds = false;
+        who.phone->offer(*held.of(who).call);
+    }
+    void hangs_up(sip_user& who, a_talk& one) {
+        settle();
+        a_talk ended = talks_.take(one);
+        tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
+        who.phone->hang_up(*ended.of(who).call);
+        settle();
+        follow(5 * ticks_per_second);
+        if (ended.beyond(who).call->at != sip_phone::stage::over)
+            wrong("a call doesn't end", ended.names());
+    }
+    void sends_on(sip_user& who, a_talk& active, sip_user& target) {
+        a_talk former = talks_.take(active);
+        const a_talk::side sent = former.beyond(who);
+        tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
+        who.phone->refer(*former.of(who).call, lib_string("sip:%s@pbx.example", target.number));
+        talks_.push_back({sent, {&target, &rings_at(target)}});
+        answers(talks_.back());
+        leaves(who, *former.of(who).call);
+    }
+    void joins(sip_user& who, a_talk& held, a_talk& active) {
+        settle();
+        a_talk first = talks_.take(held), second = talks_.take(active);
+        sip_phone::call &mine = *first.of(who).call, &mine_too = *second.of(who).call;
+        const a_talk::side one = first.beyond(who), other = second.beyond(who);
+        tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
+        who.phone->refer(mine, sip_phone::place_of(mine_too));
+        talks_.push_back({one, other, true});
+        settle();
+        leaves(who, mine);
+        leaves(who, mine_too);
+    }
+    // After a transfer, of which he must have been told.
+    void leaves(sip_user& who, sip_phone::call& left) {
+        settle();
+        if (left.transfer_result && left.transfer_result != 200)
+            wrong("a transfer fails", lib_string("%s: %i", who.name, left.transfer_result));
+        who.phone->hang_up(left);
+        settle();
+    }
+
+    // What the phones of a story make of SRTP: all have some sound in common.
+    const std::vector<const char*> sounds_ =
+        pick({std::vector{""}, {"", "both"}, {"SRTP", "both"}});
+    h323_rig rig_;
+    memory_vars vars_;
+    const std::unique_ptr<module_entity> module_ = start_module<module_entity>(
+        "sip", "SIP0", one_in(3) ? "0 B_TCP /session-expires 90" : "0 B_TCP");
+    started_pbx box_{"PBX0", "/mode master /gk-id pbx.example", "", "B"};
+    std::array<sip_user, 3> people_{{{"anna", "10"}, {"bob", "20"}, {"carl", "30"}}};
+    talks<sip_user, sip_phone::call*> talks_;
+    chance network_{1};
+};
+
+const plays<sip> known("sip", {.stories = 400, .steps = 40});
+
+} // namespace
+
+} // namespace tarv_os

@@ -1,0 +1,282 @@
+// A head office and a branch, each with a PBX that serves its own two people. They call each other
+// and transfer across the line between the sites, which fails at times. Displays must be true, also
+// the lamps that show somebody of the other site.
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_table.h"
+#include "common/pbx/watch/monitors.h"
+#include "test/stories/display.h"
+#include "test/stories/story.h"
+#include "test/stories/talks.h"
+#include "test/unit/rig/h323_rig.h"
+#include "test/unit/rig/pbx_admin_client.h"
+
+namespace tarv_os {
+
+namespace {
+
+struct site_member {
+    const char *name, *number, *site;
+    started_pbx* pbx = nullptr;
+    pbx_phone phone = {};
+};
+
+struct distant_lamp final : pbx_dialog_info {
+    void monitor_state(const endpoint_addr&, bool, uint32_t) override {}
+    void dialog_added(pbx_connector_api& leg, bool) override { calls.insert(&leg); }
+    void dialog_deleted(pbx_connector_api& leg) override { calls.erase(&leg); }
+    std::set<const pbx_connector_api*> calls;
+};
+
+class sites : public story {
+public:
+    using a_talk = talk<site_member, fake_call_ptr>;
+
+    explicit sites(unsigned seed) : story(seed) {
+        surroundings_.kernel.random_step = surroundings_.kernel.unique_id_step = 1;
+        master_.pbx().interfaces().add(master_.stack());
+        pbx_admin_client admin(master_);
+        admin.command("<add><admin pwd='shared'/></add>");
+        admin.command("<add><user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>"
+                      "</add>");
+        for (const site_member& each : people_)
+            admin.command(lib_string(
+                "<add><user cn='%s' h323='%s' e164='%s' node='root' loc='%s'><grp name='t' "
+                "mode='active'/><allow name='t' grp='true' dialog='true' ids='true'/></user></add>",
+                each.name, each.name, each.number, each.site));
+        branch_.emplace("PBX0",
+                        "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave on "
+                        "/rep-slave-id m",
+                        "SOUTH_TCP", "SOUTH");
+        branch_->pbx().interfaces().add(branch_->stack());
+        pbx_admin_client(*branch_).command("<add><admin pwd='shared'/></add>");
+        run_for(10 * ticks_per_second);
+        for (site_member& each : people_) {
+            each.pbx = each.site == north ? &master_ : &*branch_;
+            each.phone = each.pbx->register_phone(each.name);
+        }
+        carol_at_annas_ = watch(people_[0], people_[2], at_annas_);
+        anna_at_carols_ = watch(people_[2], people_[0], at_carols_);
+        run_for(60 * ticks_per_second);
+        legs_before_ = legs();
+    }
+    ~sites() override {
+        carol_at_annas_ = {};
+        anna_at_carols_ = {};
+    }
+
+    void step() override {
+        for (a_talk& each : talks_)
+            if (each.rings_too_long())
+                return hangs_up(*each.caller.who, each);
+        if (one_in(60))
+            line_fails();
+        else
+            acts(one_of(people_));
+        waits(50);
+        check();
+    }
+
+    void end() override {
+        while (!talks_.empty())
+            hangs_up(*talks_.front().caller.who, talks_.front());
+        waits(10 * ticks_per_second);
+        if (const size_t left = legs(); left != legs_before_)
+            wrong("legs are left", lib_string("%u, not %u", left, legs_before_));
+        for (size_t caller = 0; caller < people_.size(); ++caller) {
+            calls(people_[caller], people_[(caller + 1) % people_.size()]);
+            answers(talks_.front());
+            waits(50);
+            check();
+            hangs_up(people_[caller], talks_.front());
+        }
+    }
+
+private:
+    static constexpr char north[] = "north", south[] = "south";
+
+    monitor_handle watch(const site_member& who, const site_member& other, distant_lamp& lamp) {
+        return monitor_dialog(who.pbx->user(who.name), lamp, sig_party::from_text(other.number));
+    }
+    size_t legs() const { return master_.pbx().legs().count() + branch_->pbx().legs().count(); }
+    void waits(uint32_t ticks) {
+        for (; ticks; --ticks) {
+            run_for(1);
+            for (const started_pbx* each : {&master_, &*branch_})
+                while (const fake_call_ptr music = each->tones().take_call())
+                    if (!music->is_over())
+                        music->answer();
+        }
+    }
+
+    void check() {
+        for (const a_talk& each : talks_)
+            for (const auto& [side, other] :
+                 {std::pair(each.caller, each.called), std::pair(each.called, each.caller)}) {
+                const std::string names = lib_string("%s with %s", side.who->name, other.who->name);
+                if (side.call->is_over())
+                    wrong("a call has ended", names);
+                const phone_display shown = display_of(*side.call, dialled_[side.call]);
+                const bool may_lag = !each.answered && side.call == each.caller.call;
+                if (shown.number != other.who->number && !may_lag) // after a transfer
+                    wrong("a phone shows a wrong number",
+                          lib_string("%s: '%s'", names, shown.number));
+                if (!each.answered || each.is_held())
+                    continue;
+                if (shown.is_held)
+                    wrong("believes to be held", names);
+                if (side.call->paused())
+                    wrong("hears nobody", names);
+            }
+        check_lamp(at_annas_, people_[2]);
+        check_lamp(at_carols_, people_[0]);
+    }
+    void check_lamp(const distant_lamp& lamp, const site_member& of) {
+        if (lamp.calls.empty() != talks_.of(of).empty())
+            wrong("a lamp at the other site is wrong",
+                  lib_string("that of %s shows %u calls", of.name, lamp.calls.size()));
+    }
+
+    // ---- What happens
+
+    void line_fails() {
+        const uint32_t seconds = pick({1, 10, 60, 400, 4000});
+        const bool all_wait = one_in(2);
+        tell(lib_string("no line between the sites for %u s; all %s", seconds,
+                        all_wait ? "wait" : "hang up"));
+        network_.unplug(south_.addr);
+        waits(seconds * ticks_per_second);
+        if (!all_wait) {
+            for (const a_talk& each : talks_)
+                for (const fake_call_ptr& call : {each.caller.call, each.called.call})
+                    call->hang_up();
+            talks_.clear();
+        }
+        network_.plug_in(south_.addr);
+        waits(900 * ticks_per_second);
+        talks_.remove_if([](const a_talk& each) {
+            const bool lost = each.caller.call->is_over();
+            if (lost != each.called.call->is_over())
+                wrong("one is left alone after an outage", each.names());
+            return lost;
+        });
+    }
+    void acts(site_member& who) {
+        a_talk *active = talks_.active(who), *held = talks_.held_by(who),
+               *ringing = talks_.ringing_at(who);
+        site_member& other = one_of(people_);
+        if (ringing && !active)
+            return one_in(3) ? void() : answers(*ringing);
+        if (!active && !ringing && &other != &who && talks_.of(other).empty() && one_in(2))
+            return calls(who, other);
+        if (held && !active)
+            return retrieves(who, *held);
+        if (!active || active->beyond(who).holds)
+            return;
+        if (held)
+            return one_in(2) ? joins(who, *held, *active) : void();
+        if (!active->answered)
+            return;
+        switch (below(4)) {
+        case 0:
+            return hangs_up(who, *active);
+        case 1:
+            return &other != &who && talks_.of(other).empty() ? sends_on(who, *active, other)
+                                                              : void();
+        default:
+            return holds(who, *active);
+        }
+    }
+    fake_call_ptr rings_at(const site_member& called) {
+        waits(20);
+        const fake_call_ptr call = called.phone.call();
+        if (!call)
+            wrong("isn't called", called.name);
+        call->alert();
+        return call;
+    }
+    void calls(site_member& who, site_member& other) {
+        tell(lib_string("%s calls %s", who.name, other.name));
+        const fake_call_ptr out = who.phone.dial(other.number);
+        if (!out)
+            wrong("can't call", who.name);
+        dialled_[out] = other.number;
+        talks_.push_back({{&who, out}, {&other, rings_at(other)}});
+    }
+    static void answers(a_talk& ringing) {
+        tell(lib_string("%s answers %s", ringing.called.who->name, ringing.caller.who->name));
+        ringing.called.call->answer();
+        ringing.answered = true;
+    }
+    static void holds(const site_member& who, a_talk& active) {
+        tell(lib_string("%s holds %s", who.name, active.beyond(who).who->name));
+        active.of(who).call->say_facility(fty_event_hold_notify{});
+        active.of(who).holds = true;
+    }
+    static void retrieves(const site_member& who, a_talk& held) {
+        tell(lib_string("%s retrieves %s", who.name, held.beyond(who).who->name));
+        held.of(who).call->say_facility(fty_event_retrieve_notify{});
+        held.of(who).holds = false;
+    }
+    void hangs_up(const site_member& who, a_talk& one) {
+        a_talk ended = talks_.take(one);
+        tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
+        ended.of(who).call->hang_up();
+        waits(50);
+        if (!ended.beyond(who).call->is_over())
+            wrong("a call doesn't end", ended.names());
+    }
+    void joins(const site_member& who, a_talk& held, a_talk& active) {
+        a_talk first = talks_.take(held), second = talks_.take(active);
+        const a_talk::side one = first.beyond(who), other = second.beyond(who);
+        const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
+        tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
+        mine_too->say_facility(fty_event_ct_identify{});
+        mine->say_facility(
+            fty_event_ct_initiate{.id = mine_too->last<fty_event_ct_identify_result>().id,
+                                  .rerouting = party_number::from_text(other.who->number)});
+        must_end({mine, mine_too}, who);
+        talks_.push_back({one, other, second.answered});
+    }
+    void sends_on(const site_member& who, a_talk& active, site_member& target) {
+        a_talk former = talks_.take(active);
+        const a_talk::side sent = former.beyond(who);
+        tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
+        former.of(who).call->say_facility(
+            fty_event_ct_initiate{.rerouting = party_number::from_text(target.number)});
+        talks_.push_back({sent, {&target, rings_at(target)}});
+        answers(talks_.back());
+        must_end({former.of(who).call}, who);
+    }
+    void must_end(std::initializer_list<fake_call_ptr> calls, const site_member& who) {
+        waits(50);
+        for (const fake_call_ptr& each : calls)
+            if (!each->is_over())
+                wrong("who has transferred isn't released", who.name);
+    }
+
+    pbx_surroundings surroundings_;
+    memory_network network_;
+    h323_box north_{network_, "NORTH", ip_addr::v4(192, 0, 2, 1)};
+    h323_box south_{network_, "SOUTH", ip_addr::v4(192, 0, 2, 2)};
+    // The directories share the variables of this process, so the master's has another name.
+    started_pbx master_{"PBX0-m", "/mode master /gk-id pbx.example /loc north /client-enabled",
+                        "NORTH_TCP", "NORTH"};
+    std::optional<started_pbx> branch_;
+    std::array<site_member, 4> people_{{{"anna", "10", north},
+                                        {"bob", "20", north},
+                                        {"carol", "30", south},
+                                        {"dora", "40", south}}};
+    distant_lamp at_annas_, at_carols_;
+    monitor_handle carol_at_annas_, anna_at_carols_;
+    std::map<fake_call_ptr, std::string> dialled_;
+    talks<site_member, fake_call_ptr> talks_;
+    size_t legs_before_ = 0;
+};
+
+const plays<sites> known("sites", {.stories = 300, .steps = 60});
+
+} // namespace
+
+} // namespace tarv_os

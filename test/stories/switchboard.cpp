@@ -1,0 +1,645 @@
+// People at one PBX, one with nothing but a mobile, and a stranger behind its line, all of whom the
+// player plays. They forward, transfer, park and pick up, and some withhold their number. The
+// player itself knows who must have whom: displays, client programs, lamps and keys have to agree.
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/routing/forwarding.h"
+#include "common/voip/fty_event.h"
+#include "test/stories/display.h"
+#include "test/stories/story.h"
+#include "test/stories/talks.h"
+#include "test/unit/protocol/soap_client.h"
+#include "test/unit/rig/client_rig.h"
+
+#include <regex>
+
+namespace tarv_os {
+
+namespace {
+
+struct member {
+    const char *name, *number;
+    enum class device : uint8_t { desk_phone, mobile, outside } has = device::desk_phone;
+    pbx_phone phone = {};
+    std::unique_ptr<pbx_client_app> client = {};
+    std::map<std::string, std::string> in_client = {}; // "connected 20 bob", by the client's ids
+    fake_call_ptr lamp = {};
+    size_t lamp_read = 0;
+    std::map<std::pair<call_identifier, std::string>, std::string> on_lamp = {};
+    member* forwards_to = nullptr;
+    bool forwards_always = false; // else when he is busy
+
+    bool is_user() const { return has == device::desk_phone; }
+};
+
+class switchboard : public story {
+public:
+    using a_talk = talk<member, fake_call_ptr>;
+    using side = a_talk::side;
+
+    explicit switchboard(unsigned seed) : story(seed) {
+        const std::string rights = "<allow name='t' grp='true' act='true' online='true' "
+                                   "note='true' dialog='true' ids='true'/>",
+                          in_team = "<grp name='t' mode='active'/>";
+        line_ = rig_.add_phone("line", "0", {"<user type='gw'/>"});
+        rig_.put_user("mob", "8", {"<pseudo type='mobility'><mobility/></pseudo>"});
+        rig_.put_user("max", "50", {"<fork e164='0171' mobility='mob' hw='cell'/>"});
+        const pbx_phone watcher = rig_.add_account("eve", "60", "", {in_team, rights});
+        for (member& each : people_) {
+            if (!each.is_user()) {
+                each.phone = line_;
+                continue;
+            }
+            each.phone = rig_.add_account(each.name, each.number, "", {in_team, rights});
+            each.client = std::make_unique<pbx_client_app>(rig_, each.name);
+            sig_event_setup watches =
+                pbx_phone::setup_to(each.number, event_list(fty_event_dialog_info_subscribe{}));
+            watches.media = {};
+            watches.media.channel = 0;
+            each.lamp = watcher.dial(std::move(watches));
+        }
+        const std::string answer =
+            console_.call("Initialize", "<user>eve</user><appl>console</appl><vx1100/>");
+        const size_t at = answer.find("<return>") + 8;
+        session_ = "<session>" + answer.substr(at, answer.find('<', at) - at) + "</session>";
+        legs_before_ = rig_.pbx().legs().count();
+    }
+
+    void step() override {
+        if (one_in(25))
+            time_passes(pick({1, 3, 10}));
+        else if (one_in(25))
+            forwards(one_of(people_), one_of(people_));
+        else
+            acts(one_of(people_));
+        check();
+    }
+
+    void end() override {
+        while (!talks_.empty())
+            hangs_up(*talks_.front().caller.who, talks_.front());
+        time_passes(10);
+        nobody_rings();
+        if (rig_.pbx().legs().count() != legs_before_)
+            wrong("legs are left");
+        check();
+    }
+
+private:
+    // ---- What is shown
+
+    // Of the party, as somebody else is to see him.
+    std::string number_of(const side& of) const {
+        const auto replaced = outside_.find(of.call);
+        return secret_.contains(of.call)    ? ""
+               : replaced != outside_.end() ? replaced->second
+                                            : of.who->number;
+    }
+    // Before the answer a caller sees whom he has dialled.
+    std::string number_seen_at(a_talk& of, const side& at) {
+        const auto dialled = dialled_.find(at.call);
+        return !of.answered && dialled != dialled_.end() ? dialled->second->number
+                                                         : number_of(of.beyond(*at.who));
+    }
+    std::string name_of_number(const std::string& number) const {
+        for (const member& each : people_)
+            if (each.number == number && each.has != member::device::outside)
+                return each.name;
+        return "";
+    }
+
+    static void read_client(member& of) {
+        static const std::regex element("<(add|update|remove)-call id='([0-9]+)'([^>]*)>");
+        const std::string updates = of.client->updates();
+        for (std::sregex_iterator at(updates.begin(), updates.end(), element), end; at != end;
+             ++at) {
+            const std::string kind = (*at)[1], id = (*at)[2], attributes = (*at)[3];
+            if (kind == "remove")
+                of.in_client.erase(id);
+            else
+                of.in_client[id] = value_of("state", attributes) + " " +
+                                   value_of("number", attributes) + " " + name_in(attributes);
+        }
+    }
+    static std::string name_in(const std::string& attributes) { // the line's says nothing
+        const std::string name = value_of("name", attributes);
+        return name == "line" ? "" : name;
+    }
+    static std::string value_of(const char* name, const std::string& attributes) {
+        std::smatch found;
+        const std::regex wanted(lib_string(" %s='([^']*)'", name));
+        return std::regex_search(attributes, found, wanted) ? std::string(found[1]) : "";
+    }
+    static void read_lamp(member& of) {
+        for (; of.lamp_read < of.lamp->events.size(); ++of.lamp_read) {
+            const packet_list* facilities = sig_facilities_of(of.lamp->events[of.lamp_read]);
+            if (!facilities)
+                continue;
+            for (const event& each : fty_packets_to_events(*facilities)) {
+                if (const auto* on = each.as<fty_event_cp_group_indication_on>())
+                    of.on_lamp[{on->call_id, std::string(on->parked_to_alerting.number.digits())}] =
+                        on->parked_calling.number.digits();
+                if (const auto* off = each.as<fty_event_cp_group_indication_off>())
+                    std::erase_if(of.on_lamp,
+                                  [&](const auto& one) { return one.first.first == off->call_id; });
+            }
+        }
+    }
+
+    void check() {
+        music_plays();
+        for (a_talk& each : talks_)
+            for (const side& at : {each.caller, each.called})
+                check_phone(each, at);
+        for (member& each : people_)
+            if (each.is_user()) {
+                check_client_and_lamp(each);
+                check_application(each);
+            }
+        nobody_rings();
+    }
+    void check_phone(a_talk& of, const side& at) {
+        const side& other = of.beyond(*at.who);
+        const std::string names = lib_string("%s with %s", at.who->name, other.who->name);
+        if (at.call->is_over())
+            wrong("a call has ended", names);
+        const std::string dialled = dialled_.contains(at.call) ? dialled_.at(at.call)->number : "";
+        const phone_display shown = display_of(*at.call, dialled);
+        const bool is_named = other.who->is_user() || shown.number != dialled; // not by the line
+        if (at.who->is_user() && is_named && shown.number != number_seen_at(of, at))
+            wrong("sees a wrong number",
+                  lib_string("%s: '%s', not '%s'", names, shown.number, number_of(other)));
+        if (!of.answered || of.is_held())
+            return;
+        if (shown.is_held)
+            wrong("believes to be held", names);
+        if (at.call->paused())
+            wrong("hears nobody", names);
+        std::map<fake_call_ptr, size_t> expected = keys_received();
+        ++expected[other.call];
+        at.call->press('5');
+        if (keys_received() != expected)
+            wrong("a key goes astray", names);
+    }
+    std::map<fake_call_ptr, size_t> keys_received() const {
+        std::map<fake_call_ptr, size_t> keys;
+        for (const a_talk& each : talks_)
+            for (const fake_call_ptr& call : {each.caller.call, each.called.call})
+                keys[call] = call->digits().size();
+        return keys;
+    }
+    void check_client_and_lamp(member& who) {
+        read_client(who);
+        read_lamp(who);
+        std::vector<std::string> expected, shown, parties, lit;
+        for (a_talk* each : talks_.of(who)) {
+            const std::string number = number_seen_at(*each, each->of(who));
+            expected.push_back((each->answered ? "connected " : "alerting ") + number + " " +
+                               name_of_number(number));
+            parties.push_back(number);
+        }
+        for (const auto& [id, call] : who.in_client)
+            shown.push_back(call);
+        for (const auto& [id, party] : who.on_lamp)
+            lit.push_back(party);
+        for (std::vector<std::string>* each : {&expected, &shown, &parties, &lit})
+            std::ranges::sort(*each);
+        if (shown != expected)
+            wrong("a client shows another call",
+                  lib_string("%s: %s, not %s", who.name, joined(shown), joined(expected)));
+        if (lit != parties)
+            wrong("a lamp shows another party",
+                  lib_string("%s: %s, not %s", who.name, joined(lit), joined(parties)));
+    }
+    // What an application is told: the party, and his number from the root.
+    void check_application(member& who) {
+        static const std::regex party("<type>(peer|norm)</type>.*?(<e164>([0-9]*)</e164>|<e164/>)");
+        const std::string calls =
+            console_.call("Calls", session_ + "<user>" + std::string(who.name) + "</user>");
+        std::vector<std::string> expected, shown;
+        for (a_talk* each : talks_.of(who))
+            if (each->answered)
+                expected.insert(expected.end(), 2, number_of(each->beyond(who)));
+            else if (each->caller.who == &who)
+                expected.push_back(dialled_.at(each->caller.call)->number);
+            else
+                expected.insert(expected.end(), 2, number_of(each->caller));
+        for (std::sregex_iterator at(calls.begin(), calls.end(), party), end; at != end; ++at)
+            shown.push_back((*at)[3]);
+        std::ranges::sort(expected);
+        std::ranges::sort(shown);
+        if (shown != expected)
+            wrong("an application is told of another call",
+                  lib_string("%s: %s, not %s", who.name, joined(shown), joined(expected)));
+    }
+    static std::string joined(const std::vector<std::string>& texts) {
+        std::string all;
+        for (const std::string& each : texts)
+            all += "'" + each + "' ";
+        return all;
+    }
+    void nobody_rings() {
+        for (const member& each : people_)
+            if (each.phone.call())
+                wrong("rings for nobody", each.name);
+    }
+
+    // ---- Calls
+
+    void acts(member& who) {
+        a_talk *active = talks_.active(who), *held = talks_.held_by(who),
+               *ringing = talks_.ringing_at(who);
+        const bool is_held = active && active->beyond(who).holds;
+        member& other = one_of(people_);
+        if (ringing && one_in(2) && !(active && (held || !active->answered)))
+            return answers(*ringing);
+        if (!active && !ringing && talks_.of(who).size() < 2 && one_in(2))
+            return calls(who, other);
+        if (who.is_user() && active && held && one_in(2) && !is_held && !held->beyond(who).holds)
+            return joins(who, *held, *active);
+        if (who.is_user() && !is_held && active && active->answered && !held && !ringing)
+            switch (below(5)) {
+            case 0:
+                return holds(who, *active);
+            case 1:
+                return sends_on(who, *active, other);
+            case 2:
+                return sends_on_by_client(who, *active, other);
+            case 3:
+                return parks(who, *active, other);
+            default:
+                break;
+            }
+        if (who.is_user() && ringing && one_in(4))
+            return deflects(*ringing, other);
+        if (who.has == member::device::mobile && active && active->answered && !is_held)
+            return consults_at_mobile(who, *active, other);
+        if (held && !active && one_in(2))
+            return retrieves(who, *held);
+        if (!who.is_user() && active && active->answered && !is_held && one_in(4))
+            return changes_outside(who, *active);
+        if (!talks_.of(other).empty() && one_in(4))
+            return picks_up(who, other);
+        if (const auto all = talks_.of(who); !all.empty() && one_in(6))
+            hangs_up(who, *all[below(all.size())]);
+    }
+
+    // Whom a call to him reaches; null for nobody.
+    member* reached(member& called, const member& by) {
+        member* const at = called.forwards_always ? called.forwards_to : &called;
+        const bool is_possible = at != &by && &called != &by && (at->is_user() || by.is_user()) &&
+                                 (at->has != member::device::mobile || talks_.of(*at).empty());
+        return is_possible ? at : nullptr;
+    }
+    void forwards(member& who, member& to) {
+        const bool is_target = std::ranges::any_of(
+            people_, [&](const member& each) { return each.forwards_to == &who; });
+        if (!who.is_user() || is_target || to.forwards_to)
+            return;
+        for (const diversion_kind each : {diversion_kind::cfu, diversion_kind::cfb})
+            clear_forward(rig_.user(who.name), each);
+        serial_queue_run();
+        who.forwards_to = who.forwards_to || &to == &who ? nullptr : &to;
+        who.forwards_always = who.forwards_to && one_in(2);
+        tell(!who.forwards_to ? lib_string("%s forwards no more", who.name)
+                              : lib_string("%s forwards to %s%s", who.name, to.name,
+                                           who.forwards_always ? "" : " when he is busy"));
+        if (who.forwards_to)
+            set_forward(rig_.user(who.name),
+                        who.forwards_always ? diversion_kind::cfu : diversion_kind::cfb,
+                        {party_number::from_text(to.number)});
+        serial_queue_run();
+    }
+
+    bool is_free(const member& who) {
+        const std::vector<a_talk*> all = talks_.of(who);
+        return all.empty() || (all.size() == 1 && all[0]->answered && !all[0]->of(who).holds);
+    }
+    fake_call_ptr rings_at(member& called) {
+        fake_call_ptr call = called.phone.call();
+        if (!call)
+            wrong("isn't called", called.name);
+        const std::string number = called.is_user()                       ? called.number
+                                   : called.has == member::device::mobile ? "0171"
+                                                                          : called.number;
+        if (!called.is_user() && call->setup().cdpn.digits() != number)
+            wrong("is called by a wrong number", called.name);
+        return call;
+    }
+    void calls(member& who, member& other) {
+        member* const at = reached(other, who);
+        if (!at || who.has == member::device::mobile)
+            return;
+        const bool is_secret = who.is_user() && one_in(5);
+        tell(lib_string("%s calls %s%s", who.name, other.name, is_secret ? " secretly" : ""));
+        sig_event_setup setup = pbx_phone::setup_to(other.number);
+        if (is_secret || !who.is_user())
+            setup.cgpn = party_number::from_text((is_secret ? "R" : "") + std::string(who.number));
+        const fake_call_ptr out = who.phone.dial(std::move(setup));
+        if (!out)
+            wrong("the call isn't taken", who.name);
+        if (is_secret)
+            secret_.insert(out);
+        dialled_[out] = &other;
+        const fake_call_ptr in = rings_at(*at);
+        if (!is_free(*at)) {
+            tell(lib_string("%s is busy", at->name));
+            in->hang_up(cause_user_busy);
+            return goes_on(*at, {&who, out}) ? void() : must_end({in, out}, who);
+        }
+        in->alert();
+        talks_.push_back({{&who, out}, {at, in}});
+    }
+    // Where he forwards who finds him busy. False when nobody takes the call there.
+    bool goes_on(const member& busy, const side& party) {
+        member* const next = busy.forwards_always ? nullptr : busy.forwards_to;
+        const bool is_engaged = next && (next == party.who || !talks_.of(*next).empty());
+        if (!next || (next->has == member::device::mobile && is_engaged))
+            return false;
+        const fake_call_ptr in = rings_at(*next);
+        in->alert();
+        const bool does = next != party.who && (next->is_user() || party.who->is_user()) &&
+                          talks_.of(*next).empty();
+        tell(lib_string("%s %s for him", next->name, does ? "answers" : "declines"));
+        if (!does) {
+            in->hang_up(cause_user_busy);
+            return false;
+        }
+        in->answer();
+        talks_.push_back({party, {next, in}, true});
+        return true;
+    }
+    void answers(a_talk& ringing) {
+        member& who = *ringing.called.who;
+        if (a_talk* active = talks_.active(who))
+            holds(who, *active);
+        tell(lib_string("%s answers %s", who.name, ringing.caller.who->name));
+        ringing.called.call->answer();
+        ringing.answered = true;
+    }
+    void holds(member& who, a_talk& active) {
+        tell(lib_string("%s holds %s", who.name, active.beyond(who).who->name));
+        active.of(who).holds = true;
+        active.of(who).call->say_facility(fty_event_hold_notify{});
+    }
+    void retrieves(member& who, a_talk& held) {
+        tell(lib_string("%s retrieves %s", who.name, held.beyond(who).who->name));
+        held.of(who).holds = false;
+        held.of(who).call->say_facility(fty_event_retrieve_notify{});
+    }
+    void hangs_up(member& who, a_talk& one) {
+        a_talk ended = talks_.take(one);
+        tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
+        ended.of(who).call->hang_up();
+        must_end({ended.caller.call, ended.called.call}, who);
+    }
+    static void must_end(std::initializer_list<fake_call_ptr> calls, const member& who) {
+        serial_queue_run();
+        for (const fake_call_ptr& each : calls)
+            if (!each->is_over())
+                wrong("a call doesn't end", who.name);
+    }
+
+    // ---- Transfers
+
+    // He who has sent a party on is called back when nobody takes it.
+    void comes_back(member& sender, const side& party) {
+        const fake_call_ptr again = rings_at(sender);
+        again->alert();
+        tell(lib_string("%s is called back", sender.name));
+        if (one_in(3)) {
+            tell("and declines");
+            again->hang_up(cause_call_rejected);
+            return must_end({again, party.call}, sender);
+        }
+        takes_next(sender, again);
+        talks_.push_back({party, {&sender, again}, true});
+    }
+    // The target of a transfer rings for the party, and takes it or not.
+    bool takes(member& target, const side& party, const fake_call_ptr& in) {
+        in->alert();
+        const bool does = is_free(target) && talks_.of(target).empty() && !one_in(3);
+        tell(lib_string("%s %s", target.name, does ? "answers" : "declines"));
+        if (!does) {
+            in->hang_up(pick<uint8_t>({cause_user_busy, cause_call_rejected}));
+            return goes_on(target, party);
+        }
+        in->answer();
+        talks_.push_back({party, {&target, in}, true});
+        return true;
+    }
+    void joins(member& who, a_talk& held, a_talk& active) {
+        if (held.beyond(who).who == active.beyond(who).who)
+            return;
+        a_talk first = talks_.take(held), second = talks_.take(active);
+        const side one = first.beyond(who), other = second.beyond(who);
+        const fake_call_ptr mine = first.of(who).call, mine_too = second.of(who).call;
+        tell(lib_string("%s joins %s and %s", who.name, one.who->name, other.who->name));
+        mine_too->say_facility(fty_event_ct_identify{});
+        mine->say_facility(
+            fty_event_ct_initiate{.id = mine_too->last<fty_event_ct_identify_result>().id,
+                                  .rerouting = party_number::from_text(other.who->number)});
+        must_end({mine, mine_too}, who);
+        if (second.answered) {
+            talks_.push_back({one, other, true});
+            return;
+        }
+        if (is_free(*other.who) && !one_in(3)) {
+            takes_next(*other.who, other.call);
+            talks_.push_back({one, other, true});
+            return;
+        }
+        tell(lib_string("%s declines", other.who->name));
+        other.call->hang_up(cause_call_rejected);
+        if (!goes_on(*other.who, one))
+            comes_back(who, one);
+    }
+    void sends_on(member& who, a_talk& active, member& other) {
+        member& sent = *active.beyond(who).who;
+        member* const target = reached(other, sent);
+        if (!target || target == &who || &other == &who)
+            return;
+        a_talk former = talks_.take(active);
+        const side mine = former.of(who), party = former.beyond(who);
+        tell(lib_string("%s sends %s to %s", who.name, sent.name, other.name));
+        mine.call->say_facility(
+            fty_event_ct_initiate{.rerouting = party_number::from_text(other.number)});
+        const fake_call_ptr in = rings_at(*target);
+        const bool leaves = one_in(2);
+        if (leaves) {
+            tell("and hangs up");
+            mine.call->hang_up();
+        }
+        if (takes(*target, party, in))
+            return must_end({mine.call}, who);
+        if (leaves)
+            return comes_back(who, party);
+        talks_.push_back(former);
+    }
+    void sends_on_by_client(member& who, a_talk& active, member& other) {
+        member& sent = *active.beyond(who).who;
+        member* const target = reached(other, sent);
+        if (!target || target == &who || &other == &who)
+            return;
+        a_talk former = talks_.take(active);
+        const side party = former.beyond(who);
+        tell(lib_string("%s's client sends %s to %s", who.name, sent.name, other.name));
+        who.client->ask(
+            "call-transfer",
+            {{"id", who.in_client.begin()->first}, {"number", other.number}, {"name", ""}});
+        const fake_call_ptr in = rings_at(*target);
+        must_end({former.of(who).call}, who);
+        if (!takes(*target, party, in))
+            comes_back(who, party);
+    }
+    // The phone that rings sends the caller elsewhere.
+    void deflects(a_talk& ringing, member& other) {
+        member& by = *ringing.called.who;
+        member* const target = reached(other, *ringing.caller.who);
+        if (!target || target == &by || &other == &by || !talks_.of(*target).empty())
+            return;
+        a_talk former = talks_.take(ringing);
+        tell(lib_string("%s deflects %s to %s", by.name, former.caller.who->name, other.name));
+        former.called.call->say_facility(
+            fty_event_diversion_callreroute{.called = {party_number::from_text(other.number)}});
+        const fake_call_ptr in = rings_at(*target);
+        must_end({former.called.call}, by);
+        in->alert();
+        talks_.push_back({former.caller, {target, in}});
+    }
+    void consults_at_mobile(member& who, a_talk& active, member& other) {
+        member* const target = other.is_user() ? reached(other, who) : nullptr;
+        if (!target || target->forwards_to || active.has(*target) || active.has(other))
+            return;
+        a_talk former = talks_.take(active);
+        const side mine = former.of(who), party = former.beyond(who);
+        tell(lib_string("%s dials %s at his mobile", who.name, other.name));
+        press(mine.call, "**");
+        music_plays();
+        press(mine.call, other.number);
+        run_for(75);
+        const fake_call_ptr in = rings_at(*target);
+        in->alert();
+        music_plays();
+        const bool waits = one_in(2), does = is_free(*target) && !one_in(3);
+        if (waits && does)
+            takes_next(*target, in);
+        if (waits && !does) {
+            tell(lib_string("%s declines", target->name));
+            in->hang_up(cause_user_busy);
+            music_plays();
+            press(mine.call, "**"); // takes his party back
+            talks_.push_back(former);
+            return;
+        }
+        tell("and joins them");
+        press(mine.call, "**4");
+        must_end({mine.call}, who);
+        if (!waits && !does) {
+            tell(lib_string("%s declines", target->name));
+            in->hang_up(cause_call_rejected);
+            return comes_back(who, party);
+        }
+        if (!waits)
+            takes_next(*target, in);
+        talks_.push_back({party, {target, in}, true});
+    }
+    void takes_next(member& who, const fake_call_ptr& in) {
+        if (a_talk* active = talks_.active(who))
+            holds(who, *active);
+        tell(lib_string("%s answers", who.name));
+        in->answer();
+    }
+    static void press(const fake_call_ptr& at, std::string_view keys) {
+        for (const char key : keys)
+            at->press(key);
+    }
+    void music_plays() {
+        while (const fake_call_ptr tone = rig_.tones().take_call())
+            if (!tone->is_over())
+                tone->answer();
+    }
+    void parks(member& who, a_talk& active, member& at) {
+        member& picker = one_of(people_);
+        if (!at.is_user() || !picker.is_user() || !talks_.of(picker).empty() ||
+            active.has(picker) || talks_.ringing_at(at)) // who would be taken in his place
+            return;
+        a_talk former = talks_.take(active);
+        const side party = former.beyond(who);
+        tell(lib_string("%s parks %s at %s, and %s takes him", who.name, party.who->name, at.name,
+                        picker.name));
+        former.of(who).call->say_facility(fty_event_cp_park{
+            .parked_to = {party_number::from_text(at.number)}, .park_position = UINT32_MAX});
+        must_end({former.of(who).call}, who);
+        if (one_in(2))
+            time_passes(2);
+        asks_for_call_at(picker, at);
+        const fake_call_ptr in = rings_at(picker);
+        in->answer();
+        talks_.push_back({party, {&picker, in}, true});
+    }
+    static void asks_for_call_at(const member& picker, const member& at) {
+        fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
+        asked.retrieve_address = {party_number::from_text(at.number)};
+        sig_event_setup setup = pbx_phone::setup_to(at.number, event_list(std::move(asked)));
+        setup.media = {};
+        setup.media.channel = 0;
+        if (const fake_call_ptr request = picker.phone.dial(std::move(setup)))
+            request->hang_up();
+    }
+    void picks_up(member& who, member& from) {
+        a_talk* const ringing = talks_.ringing_at(from);
+        if (!ringing || !who.is_user() || !from.is_user() || !talks_.of(who).empty())
+            return;
+        a_talk former = talks_.take(*ringing);
+        tell(lib_string("%s picks up %s from %s", who.name, former.caller.who->name, from.name));
+        asks_for_call_at(who, from);
+        const fake_call_ptr in = rings_at(who);
+        in->answer();
+        must_end({former.called.call}, from);
+        talks_.push_back({former.caller, {&who, in}, true});
+    }
+    // The network, or a PBX there, transfers him to somebody else.
+    void changes_outside(member& who, a_talk& active) {
+        if (who.has == member::device::mobile)
+            return;
+        const std::string now = lib_string("0%i", static_cast<int>(200 + below(700)));
+        const fake_call_ptr& call = active.of(who).call;
+        tell(lib_string("%s gives his call to %s", who.name, now));
+        if (one_in(2))
+            call->say_facility(fty_event_hold_notify{});
+        call->say_facility(fty_event_ct_complete{.redirection = {party_number::from_text(now)}});
+        outside_[call] = now;
+    }
+
+    void time_passes(int seconds) {
+        tell(lib_string("%i s", seconds));
+        for (; seconds > 0; --seconds) {
+            run_for(ticks_per_second);
+            for (member& each : people_)
+                if (each.client)
+                    read_client(each); // which is to ask on
+        }
+    }
+
+    client_rig rig_;
+    soap_client console_{rig_.pbx().own_serial(), {.admin = true}};
+    std::string session_;
+    pbx_phone line_;
+    std::array<member, 6> people_{{{"anna", "10"},
+                                   {"bob", "20"},
+                                   {"carol", "30"},
+                                   {"dora", "40"},
+                                   {"max", "50", member::device::mobile},
+                                   {"a stranger", "0999", member::device::outside}}};
+    talks<member, fake_call_ptr> talks_;
+    std::set<fake_call_ptr> secret_;               // their callers withhold their number
+    std::map<fake_call_ptr, std::string> outside_; // who has come in a stranger's place
+    std::map<fake_call_ptr, const member*> dialled_;
+    size_t legs_before_ = 0;
+};
+
+const plays<switchboard> known("switchboard", {.stories = 400, .steps = 80});
+
+} // namespace
+
+} // namespace tarv_os

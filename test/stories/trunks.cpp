@@ -1,0 +1,270 @@
+// Two offices, each with a PBX and with SIP and H.323 phones, on real stacks with real sound. They
+// are joined by a relay, at which each PBX has a trunk over SIP or H.323, or as head office and
+// branch by H.323 alone.
+#include "common/media/media_channel.h"
+#include "common/pbx/legs/leg_table.h"
+#include "common/pbx/legs/pbx_connector_api.h"
+#include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
+#include "common/pbx/users/user_table.h"
+#include "test/stories/people_with_phones.h"
+#include "test/unit/rig/device_certificate.h"
+#include "test/unit/rig/h323_rig.h"
+#include "test/unit/rig/living_objects.h"
+#include "test/unit/rig/pbx_admin_client.h"
+#include "test/unit/rig/relay_rig.h"
+
+namespace tarv_os {
+
+namespace {
+
+// At 192.0.2.NUMBER, with stacks for H.323 and SIP over UDP and TCP.
+class office_device {
+public:
+    office_device(memory_network& net, int number) : number_(number) {
+        net.add_host(name("IP").c_str(), addr());
+        start("sip", name("SIP"), lib_string("0 %s - - - 1000000", name("IP")));
+        start("sip", name("TSIP"), lib_string("0 %s - - - 1000000 TCP", name("IP")));
+        start("h323", name("H323-"), lib_string("0 %s - - - - -", name("IP")));
+    }
+    ip_addr addr() const { return ip_addr::v4(192, 0, 2, static_cast<uint8_t>(number_)); }
+    std::string name(const char* kind) const { return lib_string("%s%u", kind, number_); }
+    voip_provider& stack(const char* kind) const {
+        return provider_in(*modman::find(name(kind).c_str()));
+    }
+
+private:
+    void start(const char* kind, const std::string& name, const std::string& rest) {
+        modules_.push_back(start_module<module_entity>(kind, name, rest));
+    }
+
+    const int number_;
+    std::vector<std::unique_ptr<module_entity>> modules_;
+};
+
+// All of this process have one media module; each uses the network of its own device.
+media_channel* make_in_its_office(media_user& user, const rtp_channel_config& config,
+                                  const media_services& of_all) {
+    media_services services = of_all;
+    const module_entity* stack = user.media_owner().owner();
+    services.ipv4 = modman::find_interface<socket_provider>(
+        lib_string("IP%c", std::string_view(stack->instance_name()).back()).c_str());
+    return make_rtp_channel(user, config, services);
+}
+
+class trunks : public people_with_phones {
+public:
+    explicit trunks(unsigned seed) : people_with_phones(seed, make_people()) {
+        surroundings_.kernel.random_step = surroundings_.kernel.unique_id_step = 1;
+        surroundings_.kernel.srtp_mips = 1000;
+        rtp_channels = make_in_its_office;
+        if (getenv("WIRE")) {
+            network_.watch_streams = show;
+            network_.fate = [](const memory_datagram& sent) {
+                show(sent);
+                return datagram_fate::arrives;
+            };
+        }
+        one_in(4) ? joins_as_branch() : joins_by_relay();
+        for (phone_user& each : people_)
+            gives_phone(each);
+        waits(60 * ticks_per_second);
+        alive_before_ = living_objects(surroundings_.kernel);
+    }
+    ~trunks() override {
+        people_.clear();
+        relay_.reset();
+        south_pbx_.reset();
+        north_pbx_.reset();
+        rtp_channels = make_rtp_channel;
+    }
+
+    void step() override {
+        if (gives_up_waiting())
+            return;
+        if (one_in(12))
+            time_passes();
+        else if (one_in(6))
+            client_holds(somebody());
+        else
+            acts(somebody());
+        check();
+    }
+    void end() override {
+        everybody_calls_again();
+        waits(600 * ticks_per_second);
+        if (relay_) {
+            relay_->recorded();
+            relay_->logged();
+        }
+        if (const std::string alive = living_objects(surroundings_.kernel); alive != alive_before_)
+            wrong("objects are left", alive_before_ + " => " + alive);
+    }
+
+private:
+    static void show(const memory_datagram& sent) {
+        const std::string text = sent.data.str();
+        if (str::contains(text, "SIP/2.0"))
+            tell(lib_string("%a > %a %s", sent.from.addr, sent.to.addr, text));
+    }
+    static std::vector<phone_user> make_people() {
+        std::vector<phone_user> people;
+        people.push_back({"anna", "10"});
+        people.push_back({"bob", "20"});
+        people.push_back(
+            {.name = "_MOH_", .number = "", .password = "master", .plays_music = true});
+        people.push_back({"carol", "30"});
+        people.push_back({"dora", "40"});
+        people.push_back(
+            {.name = "_MOH_", .number = "", .password = "master", .plays_music = true});
+        people.push_back({.name = "mcu", .number = "512", .password = "own", .is_room = true});
+        return people;
+    }
+    // An H.323 phone isn't silent while its client holds a conference.
+    bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& other,
+                          const std::string& sound) const override {
+        return people_with_phones::may_hear_on_hold(side, other, sound) ||
+               (other.who->is_room && held_by_clients_.contains(side.call));
+    }
+    void waits(uint32_t ticks) override {
+        for (; ticks; --ticks) {
+            run_for(1);
+            for (phone_user& each : people_)
+                while (each.plays_music && each.phone && each.phone->offers())
+                    each.phone->pick_up(each.phone->ring());
+        }
+    }
+    bool is_north(const phone_user& who) const { return &who < &people_[3]; }
+    std::string number_at(const phone_user& who, const phone_user& other) const override {
+        return (relay_ && is_north(who) != is_north(other) ? "0" : "") + std::string(other.number);
+    }
+
+    void give_users(const started_pbx& to, std::initializer_list<std::string> users) {
+        pbx_admin_client admin(to);
+        admin.command("<add><admin pwd='master'/></add>");
+        for (const std::string& each : users)
+            admin.command("<add><user " + each + "</user></add>");
+    }
+    static std::string conference(const char* place = "") {
+        return lib_string("cn='Rooms' h323='rooms' e164='5' pwd='own'%s><device hw='mcu'/><pseudo "
+                          "type='conference' room-number-length='2'><mcu-device hw='mcu' media='a' "
+                          "number-of-channels='9' numbers='70'/><static-room room-number='12' "
+                          "media='a'/></pseudo>",
+                          place);
+    }
+    void open_interfaces() {
+        for (const auto& [pbx, device] :
+             {std::pair(&*north_pbx_, &north_), {&*south_pbx_, &south_}})
+            for (const char* stack : {"SIP", "TSIP"})
+                pbx->pbx().interfaces().add(device->stack(stack));
+        waits(10 * ticks_per_second);
+    }
+    void joins_by_relay() {
+        const char *at_north = pick({"SIP", "TSIP", "H323"}),
+                   *at_south = pick({"SIP", "TSIP", "H323"});
+        tell(lib_string("a relay joins the offices by %s and %s", at_north, at_south));
+        north_pbx_.emplace("PBX0", "/mode master /gk-id pbx.example", "", north_.name("H323-"));
+        south_pbx_.emplace("PBX1", "/mode master /gk-id pbx.example", "", south_.name("H323-"));
+        open_interfaces();
+        const std::string trunk = "cn='Line' h323='line' e164='0'><pseudo type='trunk'/>";
+        give_users(*north_pbx_,
+                   {"cn='Anna' h323='anna' e164='10'>", "cn='Bob' h323='bob' e164='20'>", trunk});
+        give_users(*south_pbx_, {"cn='Carol' h323='carol' e164='30'>",
+                                 "cn='Dora' h323='dora' e164='40'>", trunk, conference()});
+        const auto gateway = [](const char* name, const char* protocol, const office_device& at) {
+            return lib_string(
+                "gateway %s - /prot %s /type gk-gw /addr %a /gk-id pbx.example /alias :line", name,
+                protocol, at.addr());
+        };
+        relay_.emplace(std::vector<std::string>{"relay_voip V1 TSIP3", "relay_voip V2 H323-3",
+                                                gateway("NORTH", at_north, north_),
+                                                gateway("SOUTH", at_south, south_),
+                                                "route RT0 /from NORTH /to SOUTH ->,,,,SOUTH,i",
+                                                "route RT1 /from SOUTH /to NORTH ->,,,,NORTH,i"},
+                       started_relay::start{.voip = "SIP3"});
+    }
+    void joins_as_branch() {
+        tell("a head office and its branch");
+        // The directories share the variables of this process, so the master's has another name.
+        north_pbx_.emplace("PBX0-m", "/mode master /gk-id pbx.example /loc north", "IP1",
+                           north_.name("H323-"));
+        give_users(*north_pbx_, {"cn='South' h323='south' loc='north'><pseudo type='loc'/>",
+                                 "cn='Anna' h323='anna' e164='10' node='root' loc='north'>",
+                                 "cn='Bob' h323='bob' e164='20' node='root' loc='north'>",
+                                 "cn='Carol' h323='carol' e164='30' node='root' loc='south'>",
+                                 "cn='Dora' h323='dora' e164='40' node='root' loc='south'>",
+                                 conference(" node='root' loc='south'")});
+        south_pbx_.emplace("PBX0",
+                           "/mode slave /gk-id pbx.example /loc south /slave 192.0.2.1 /rep-slave "
+                           "on /rep-slave-id m",
+                           "IP2", south_.name("H323-"));
+        give_users(*south_pbx_, {});
+        open_interfaces();
+    }
+    void gives_phone(phone_user& who) {
+        const bool has_sip = one_in(2);
+        who.holds_by_notice = one_in(3);
+        tell(lib_string("%s has %s%s", who.name, has_sip ? "SIP" : "H.323",
+                        who.holds_by_notice ? ", and holds by notice" : ""));
+        const office_device& pbx = is_north(who) ? north_ : south_;
+        const office_device& phones = is_north(who) ? north_phones_ : south_phones_;
+        who.phone.reset(new desk_phone(
+            phones.stack(has_sip ? "SIP" : "H323-"),
+            {.addr = pbx.addr(),
+             .voip_type = voip_type::reg_endpoint,
+             .gk_id = "pbx.example",
+             .alias = h323_aliases(who.name),
+             .key = *who.password
+                        ? phones.stack(has_sip ? "SIP" : "H323-").protect_password(who.password)
+                        : octets(),
+             .options = voip_option::send_facilities}));
+    }
+    pbx_connector_api& leg_of(const phone_user& who) const {
+        const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;
+        return *pbx.pbx().users().find_user_by_h323(who.name)->calls().legs().back();
+    }
+    void client_holds(phone_user& who) { // who has a single call
+        const std::vector<a_talk*> talks = talks_.of(who);
+        if (talks.size() != 1 || !talks[0]->answered || talks[0]->is_held() ||
+            (relay_ && talks[0]->beyond(who).who->is_room)) // which would hear the music
+            return;
+        tell(lib_string("the client of %s holds %s", who.name, talks[0]->beyond(who).who->name));
+        talks[0]->of(who).holds = true;
+        held_by_clients_[talks[0]->of(who).call] = leg_of(who).id();
+        leg_of(who).hold_request();
+        waits(100);
+    }
+    void retrieves(phone_user& who, a_talk& held) override {
+        const auto by_client = held_by_clients_.extract(held.of(who).call);
+        if (!by_client)
+            return people_with_phones::retrieves(who, held);
+        tell(lib_string("the client of %s retrieves %s", who.name, held.beyond(who).who->name));
+        held.of(who).holds = false;
+        const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;
+        pbx.pbx().legs().find(by_client.mapped())->retrieve_request();
+        waits(100);
+    }
+    void time_passes() {
+        const auto seconds = static_cast<uint32_t>(below(somebody_rings() ? 15 : 120));
+        tell(lib_string("%u s", seconds));
+        waits(seconds * ticks_per_second);
+    }
+
+    pbx_surroundings surroundings_;
+    memory_network network_;
+    office_device north_{network_, 1}, south_{network_, 2}, between_{network_, 3},
+        north_phones_{network_, 4}, south_phones_{network_, 5};
+    const std::unique_ptr<module_entity> media_ =
+        start_module<module_entity>("media", "MEDIA", "0 IP1 - - - -");
+    std::optional<started_pbx> north_pbx_, south_pbx_;
+    std::optional<started_relay> relay_;
+    std::map<conversation*, uint32_t> held_by_clients_; // the leg
+    std::string alive_before_;
+};
+
+const plays<trunks> known("trunks", {.stories = 200, .steps = 50});
+
+} // namespace
+
+} // namespace tarv_os
