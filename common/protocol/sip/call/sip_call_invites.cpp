@@ -123,6 +123,7 @@ void sip_call_invites::send_ok(sip_tas_invite& invite, const text& sdp) {
 }
 
 void sip_call_invites::accept(sip_tas_invite& invite, const text& sdp) {
+    call_.hold.note_told(sdp);
     send_ok(invite, sdp);
     call_.session_timer.restart();
 }
@@ -146,6 +147,7 @@ void sip_call_invites::send_new() {
     if (call_.media.is(sip_media_state::await_offer, sip_side::app)) // which comes too late now
         call_.media.set_offerer(sip_side::network);
     sip_call_options options = new_invite_options(call_);
+    call_.hold.note_told(options.sdp);
     if (call_.sig_app.has(sip_option::remote_cc) && !call_info_.empty())
         options.call_info = lib_string("<urn:x-cisco-remotecc:callinfo>;gci=%s", call_info_);
     send(sip_reinvite_reason::call_setup, options);

@@ -160,19 +160,55 @@ TEST(sip_media, the_other_side_learns_the_new_key_or_port_of_who_was_held) {
     }
 }
 
-// He got the answer of somebody who holds.
+// He got the offer or the answer of somebody who holds.
 TEST(sip_media, a_new_party_hears_that_who_held_the_last_one_retrieves) {
-    sip_gateway_rig rig;
-    app_call& app = rig.dial({.cdpn = party_number::from_text("100"), .media = {.channel = -1}});
-    app.tell(sig_event_channels{.media = {.command = request}});
-    rig.peer.join(rig.last("INVITE"));
-    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8"));
-    app.tell(sig_event_channels{
-        .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), select)});
-    ASSERT_EQ(lines_of(rig.last("ACK").body(), {"a=send"}), "a=sendonly");
-    rig.sent();
-    app.tell_facility(fty_event_retrieve_notify{});
-    EXPECT_EQ(rig.sent(), "INVITE");
+    static const auto of_holder = [](channels_command command) {
+        return sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), command);
+    };
+    static const auto dial = [](sip_gateway_rig& rig, call_media media) -> app_call& {
+        return rig.dial({.cdpn = party_number::from_text("100"), .media = std::move(media)});
+    };
+    static const auto answer = [](sip_gateway_rig& rig) {
+        rig.peer.join(rig.last("INVITE"));
+        rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8"));
+    };
+    const struct {
+        const char* told_in;
+        app_call& (*connect)(sip_gateway_rig&);
+    } cases[] = {
+        {"INVITE",
+         [](sip_gateway_rig& rig) -> app_call& {
+             app_call& app = dial(rig, of_holder(proposal));
+             answer(rig);
+             return app;
+         }},
+        {"ACK",
+         [](sip_gateway_rig& rig) -> app_call& {
+             app_call& app = dial(rig, {.channel = -1});
+             app.tell(sig_event_channels{.media = {.command = request}});
+             answer(rig);
+             app.tell(sig_event_channels{.media = of_holder(select)});
+             return app;
+         }},
+        {"200",
+         [](sip_gateway_rig& rig) -> app_call& {
+             rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
+             app_call& app = rig.accept();
+             app.tell(sig_event_conn{.media = of_holder(select)});
+             rig.peer.join(rig.last("200"));
+             rig.request("ACK");
+             return app;
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.told_in);
+        sip_gateway_rig rig;
+        app_call& app = c.connect(rig);
+        ASSERT_EQ(lines_of(rig.last(c.told_in).body(), {"a=send"}), "a=sendonly");
+        rig.sent();
+        app.tell_facility(fty_event_retrieve_notify{});
+        EXPECT_EQ(rig.sent(), "INVITE");
+    }
 }
 
 TEST(sip_media, who_was_held_hears_of_his_retrieval_whatever_he_has_offered) {
