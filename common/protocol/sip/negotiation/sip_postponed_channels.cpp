@@ -5,13 +5,14 @@
 
 namespace tarv_os {
 
+// The answer is newer, and so are its key and ICE credentials for the same port.
 void sip_postponed_channels::drop_if_told(const channels& answer) {
     if (!given_ || given_->command != channels_command::proposal || answer.coders.empty())
         return;
     const coder_entry& told = answer.coders.front();
     channels offer = channels::decode(given_->channels);
     if (const coder_entry* same = offer.find_coder(told.coder);
-        same && same->addr == told.addr && same->port == told.port && offer.audio == answer.audio)
+        same && same->addr == told.addr && same->port == told.port)
         drop();
 }
 

@@ -618,13 +618,19 @@ TEST(sip_incoming, media_that_an_answer_has_told_are_not_offered_behind_it) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
-    call_media with_key = app_media(channels_command::proposal, 4002);
-    channels offer = channels::decode(with_key.channels);
-    offer.key = {.tag = 1, .suite = srtp_suite::aes128_80}; // the peer has none
-    with_key.channels = offer.encode();
-    app.tell(sig_event_channels{.media = with_key});
-    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "", 6002)});
-    app.tell(sig_event_channels{.media = app_media(channels_command::select, 4002)});
+    const auto media = [](channels_command command, const char* ice_user, srtp_key key) {
+        call_media told = app_media(command, 4002);
+        channels streams = channels::decode(told.channels);
+        streams.audio.usr = ice_user;
+        streams.key = key;
+        told.channels = streams.encode();
+        return told;
+    };
+    const srtp_key key{.tag = 1, .suite = srtp_suite::aes128_80}; // the peer has none
+    app.tell(sig_event_channels{.media = media(channels_command::proposal, "first", key)});
+    rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=ice-ufrag:peer\r\n", 6002)});
+    app.tell(sig_event_channels{.media = media(channels_command::select, "second", {})});
+    EXPECT_TRUE(str::contains(rig.last("ACK").body(), "a=ice-ufrag:second"));
     rig.pass(ticks_per_second);
     EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
