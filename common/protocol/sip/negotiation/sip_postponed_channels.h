@@ -3,6 +3,7 @@
 
 #include "common/protocol/sip/negotiation/sip_media_events.h"
 #include "common/protocol/sip/sip_forward.h"
+#include "common/voip/media/channels.h"
 
 namespace tarv_os {
 
