@@ -49,6 +49,11 @@ protected:
     bool somebody_rings() const {
         return std::ranges::any_of(talks_, [](const a_talk& each) { return !each.answered; });
     }
+    void time_passes() {
+        const auto seconds = static_cast<uint32_t>(below(somebody_rings() ? 15 : 120));
+        tell(lib_string("%u s", seconds));
+        waits(seconds * ticks_per_second);
+    }
 
     // ---- What they see and hear
 

@@ -245,11 +245,6 @@ private:
         pbx.pbx().legs().find(by_client.mapped())->retrieve_request();
         waits(100);
     }
-    void time_passes() {
-        const auto seconds = static_cast<uint32_t>(below(somebody_rings() ? 15 : 120));
-        tell(lib_string("%u s", seconds));
-        waits(seconds * ticks_per_second);
-    }
 
     pbx_surroundings surroundings_;
     memory_network network_;
