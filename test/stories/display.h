@@ -39,4 +39,30 @@ inline phone_display display_of(fake_call& call, const std::string& dialled) {
     return shown;
 }
 
+// A key that shows the calls of a group.
+struct group_lamp {
+    fake_call_ptr call; // the subscription
+    // The other party of each call, which may ring at several numbers.
+    std::map<std::pair<call_identifier, std::string>, std::string> on;
+
+    void read() {
+        for (; read_ < call->events.size(); ++read_) {
+            const packet_list* facilities = sig_facilities_of(call->events[read_]);
+            if (!facilities)
+                continue;
+            for (const event& each : fty_packets_to_events(*facilities)) {
+                if (const auto* shown = each.as<fty_event_cp_group_indication_on>())
+                    on[{shown->call_id, std::string(shown->parked_to_alerting.number.digits())}] =
+                        shown->parked_calling.number.digits();
+                if (const auto* ended = each.as<fty_event_cp_group_indication_off>())
+                    std::erase_if(
+                        on, [&](const auto& one) { return one.first.first == ended->call_id; });
+            }
+        }
+    }
+
+private:
+    size_t read_ = 0;
+};
+
 } // namespace tarv_os

@@ -24,9 +24,7 @@ struct colleague {
     pbx_phone phone;
     std::unique_ptr<pbx_client_app> client;
     std::map<std::string, std::string> in_client; // "connected 20", by the client's ids
-    fake_call_ptr lamp;
-    size_t lamp_read = 0;
-    std::map<std::pair<call_identifier, std::string>, std::string> on_lamp; // the other parties
+    group_lamp lamp;
 };
 
 struct phone_call {
@@ -47,7 +45,7 @@ public:
         }
         const pbx_phone watcher = rig_.add_account("eve", "50", "", {in_team, rights});
         for (colleague& each : people_)
-            each.lamp = watcher.dial(without_media(each, fty_event_dialog_info_subscribe{}));
+            each.lamp.call = watcher.dial(without_media(each, fty_event_dialog_info_subscribe{}));
         legs_before_ = rig_.pbx().legs().count();
     }
 
@@ -86,7 +84,7 @@ public:
                 wrong("a count of calls is left", each.name);
             if (!each.in_client.empty())
                 wrong("the client still shows a call", each.name);
-            if (!each.on_lamp.empty())
+            if (!each.lamp.on.empty())
                 wrong("a lamp is still on", each.name);
         }
         for (size_t caller = 0; caller < people_.size(); ++caller)
@@ -122,21 +120,6 @@ private:
 
     // ---- What is shown
 
-    static void read_lamp(colleague& of) {
-        for (; of.lamp_read < of.lamp->events.size(); ++of.lamp_read) {
-            const packet_list* facilities = sig_facilities_of(of.lamp->events[of.lamp_read]);
-            if (!facilities)
-                continue;
-            for (const event& each : fty_packets_to_events(*facilities)) {
-                if (const auto* on = each.as<fty_event_cp_group_indication_on>())
-                    of.on_lamp[{on->call_id, std::string(on->parked_to_alerting.number.digits())}] =
-                        on->parked_calling.number.digits();
-                if (const auto* off = each.as<fty_event_cp_group_indication_off>())
-                    std::erase_if(of.on_lamp,
-                                  [&](const auto& one) { return one.first.first == off->call_id; });
-            }
-        }
-    }
     static void read_client(colleague& of) {
         static const std::regex element("<(add|update|remove)-call id='([0-9]+)'([^>]*)>");
         const std::string updates = of.client->updates();
@@ -158,7 +141,7 @@ private:
     void read_all() {
         serial_queue_run();
         for (colleague& each : people_) {
-            read_lamp(each);
+            each.lamp.read();
             read_client(each);
         }
     }
@@ -201,7 +184,7 @@ private:
             wrong("a client shows another call",
                   lib_string("%s: not %s %s", who.name, state, number));
         const auto is_party = [&](const auto& shown) { return shown.second == number; };
-        if (std::ranges::none_of(who.on_lamp, is_party))
+        if (std::ranges::none_of(who.lamp.on, is_party))
             wrong("a lamp shows another party", lib_string("%s: not %s", who.name, number));
     }
 

@@ -22,9 +22,7 @@ struct member {
     pbx_phone phone = {};
     std::unique_ptr<pbx_client_app> client = {};
     std::map<std::string, std::string> in_client = {}; // "connected 20 bob", by the client's ids
-    fake_call_ptr lamp = {};
-    size_t lamp_read = 0;
-    std::map<std::pair<call_identifier, std::string>, std::string> on_lamp = {};
+    group_lamp lamp = {};
     member* forwards_to = nullptr;
     bool forwards_always = false; // else when he is busy
 
@@ -55,7 +53,7 @@ public:
                 pbx_phone::setup_to(each.number, event_list(fty_event_dialog_info_subscribe{}));
             watches.media = {};
             watches.media.channel = 0;
-            each.lamp = watcher.dial(std::move(watches));
+            each.lamp.call = watcher.dial(std::move(watches));
         }
         const std::string answer =
             console_.call("Initialize", "<user>eve</user><appl>console</appl><vx1100/>");
@@ -129,21 +127,6 @@ private:
         const std::regex wanted(lib_string(" %s='([^']*)'", name));
         return std::regex_search(attributes, found, wanted) ? std::string(found[1]) : "";
     }
-    static void read_lamp(member& of) {
-        for (; of.lamp_read < of.lamp->events.size(); ++of.lamp_read) {
-            const packet_list* facilities = sig_facilities_of(of.lamp->events[of.lamp_read]);
-            if (!facilities)
-                continue;
-            for (const event& each : fty_packets_to_events(*facilities)) {
-                if (const auto* on = each.as<fty_event_cp_group_indication_on>())
-                    of.on_lamp[{on->call_id, std::string(on->parked_to_alerting.number.digits())}] =
-                        on->parked_calling.number.digits();
-                if (const auto* off = each.as<fty_event_cp_group_indication_off>())
-                    std::erase_if(of.on_lamp,
-                                  [&](const auto& one) { return one.first.first == off->call_id; });
-            }
-        }
-    }
 
     void check() {
         music_plays();
@@ -189,7 +172,7 @@ private:
     }
     void check_client_and_lamp(member& who) {
         read_client(who);
-        read_lamp(who);
+        who.lamp.read();
         std::vector<std::string> expected, shown, parties, lit;
         for (a_talk* each : talks_.of(who)) {
             const std::string number = number_seen_at(*each, each->of(who));
@@ -199,7 +182,7 @@ private:
         }
         for (const auto& [id, call] : who.in_client)
             shown.push_back(call);
-        for (const auto& [id, party] : who.on_lamp)
+        for (const auto& [id, party] : who.lamp.on)
             lit.push_back(party);
         for (std::vector<std::string>* each : {&expected, &shown, &parties, &lit})
             std::ranges::sort(*each);
