@@ -23,7 +23,7 @@ void btree_base::hang(btree_node& parent, bool behind, btree_node* child) {
         parent.count_ = count_of(parent.child_[0]) + count_of(parent.child_[1]) + 1;
 }
 
-// The child on the heavy side rises above the node.
+// Moves the child on the heavy side up, above the node.
 btree_node* btree_base::rotate(btree_node& node, bool heavy) {
     btree_node& risen = *node.child_[heavy];
     hang(node, heavy, risen.child_[!heavy]);
@@ -31,9 +31,9 @@ btree_node* btree_base::rotate(btree_node& node, bool heavy) {
     return &risen;
 }
 
-// Returns the new root of the node's subtree, in which no more than the node itself is out of
-// balance. Keys that arrive in their order make a full tree, since one rotation follows as soon as
-// the outer grandchild outweighs the light side.
+// Rebalances a subtree in which at most the top node is out of balance, and returns its new root.
+// Rotates as soon as the outer grandchild outweighs the light side, so that keys inserted in order
+// give a full tree.
 btree_node* btree_base::balance(btree_node& node) {
     const bool heavy = count_of(node.child_[1]) > count_of(node.child_[0]);
     const uint32_t light_weight = weight(node.child_[!heavy]);
@@ -49,7 +49,7 @@ btree_node* btree_base::balance(btree_node& node) {
     return rotate(node, heavy);
 }
 
-// One tree of two balanced ones of any weight and a node between them.
+// Joins two balanced trees of any weight and a node that sorts between them.
 btree_node* btree_base::join(btree_node* before, btree_node& middle, btree_node* behind) {
     btree_node* root = &middle;
     if (weight(before) > 3 * weight(behind)) {
@@ -65,7 +65,7 @@ btree_node* btree_base::join(btree_node* before, btree_node& middle, btree_node*
     return balance(*root);
 }
 
-// The heavier tree goes into the lighter one, at the end where they meet.
+// Joins two adjacent trees, by merging the heavier one into the near end of the lighter one.
 btree_node* btree_base::merge(btree_node* before, btree_node* behind) {
     if (!before || !behind)
         return before ? before : behind;

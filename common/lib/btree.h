@@ -1,19 +1,19 @@
-// Trees that find objects by a key, through a base class of the objects. They don't own them, and
-// allocate nothing.
+// Trees that find objects by a key. Objects are linked through a base class. A tree doesn't own
+// them and allocates no memory.
 //
 //     struct arp_entry : btree_node {
 //         ip_addr address;
 //     };
 //     btree<arp_entry, &arp_entry::address> by_address;
 //
-// An object of several trees has a base class of its own for each:
+// An object in several trees has one base class for each:
 //
 //     struct endpoint_by_ipei : btree_node {};
 //     struct endpoint_by_cki : btree_node {};
 //     struct endpoint : endpoint_by_ipei, endpoint_by_cki { ... };
 //     btree<endpoint, &endpoint::cki, endpoint_by_cki> by_cki;
 //
-// An object that is destroyed leaves its trees by itself.
+// An object that is destroyed leaves its trees automatically.
 #pragma once
 
 #include "common/lib/link_iterator.h"
@@ -26,7 +26,7 @@
 
 namespace tarv_os {
 
-// Base of an object that can stand in a tree.
+// Base class of objects that can be in a tree.
 class btree_node {
 public:
     btree_node() = default;
@@ -41,14 +41,14 @@ protected:
 private:
     friend class btree_base;
 
-    btree_node* parent_ = nullptr; // of the root: the head; null in no tree
-    btree_node* child_[2] = {};    // [0] sorts before this node, [1] behind it
+    btree_node* parent_ = nullptr; // the head for the root; null if not in a tree
+    btree_node* child_[2] = {};    // [0] sorts before this node, [1] after it
     uint32_t count_ = 1;           // of the nodes in this subtree; 0 marks the head
 };
 
-// What all trees have in common. The tree stays balanced by weight, whatever the order in which
-// nodes come and go: of two subtrees the heavier one weighs at most three times the other, where
-// the weight is the number of nodes and one.
+// Common base of all trees. A tree stays balanced by weight, in whatever order nodes are added and
+// removed: of two sibling subtrees, the heavier weighs at most three times the lighter. The weight
+// is the number of nodes plus one.
 class btree_base {
 public:
     btree_base(const btree_base&) = delete;
@@ -56,7 +56,7 @@ public:
 
     size_t count() const { return count_of(root()); }
     bool empty() const { return !root(); }
-    void clear(); // takes all nodes out
+    void clear(); // removes all nodes
 
 protected:
     btree_base() { head_.count_ = 0; }
@@ -67,7 +67,8 @@ protected:
     static uint32_t count_of(const btree_node* node) { return node ? node->count_ : 0; }
 
     [[noreturn]] static void duplicate_key();
-    // Hangs a node under one without a child there; null: as the root of an empty tree.
+    // Attaches a node to a parent that has no child on that side. With a null parent, the node
+    // becomes the root of an empty tree.
     void put(btree_node& node, btree_node* parent, bool behind);
     void get(btree_node& node);
     btree_node* outermost(bool last) const;
@@ -88,7 +89,7 @@ private:
     btree_node head_; // its first child is the root
 };
 
-// The order of keys: texts of every kind go by their bytes, all others by their value.
+// Compares keys: strings of any type byte by byte, all others by value.
 struct key_order {
     template <class A, class B>
     auto operator()(const A& key, const B& other) const {
@@ -99,22 +100,22 @@ struct key_order {
     }
 };
 
-// A tree of objects that are found by a key, which doesn't change while they are in it. Key is
-// whatever std::invoke can apply to an object: a member, or a function where T is still incomplete.
-// Order says how two keys compare to each other, as <=> or as an int.
+// A tree of objects with a key, which must not change while they are in the tree. Key is anything
+// that std::invoke can apply to an object: a member, or a function where T is still incomplete.
+// Order compares two keys and returns a result like that of <=> or an int.
 template <class T, auto Key, class Node = btree_node, class Order = key_order>
 class btree : public btree_base {
 public:
     using iterator = link_iterator<btree, T>;
 
-    // An object with an equal key, or one that is in a tree already, ends the run.
+    // A duplicate key, or an object that is already in a tree, ends the run.
     void put(T& object) {
         bool precedes;
         put_parent(object, precedes);
     }
 
-    // The same; returns a neighbour of the new object in the order, or null when it is the first
-    // one in the tree: it precedes that neighbour or follows it directly.
+    // The same. Returns the neighbour that the new object directly precedes or follows, or null if
+    // the tree was empty.
     T* put_parent(T& object, bool& precedes) {
         btree_node* parent = nullptr;
         precedes = false;
@@ -129,35 +130,35 @@ public:
         return as_object(parent);
     }
 
-    void get(T& object) { btree_base::get(static_cast<Node&>(object)); } // takes it out
+    void get(T& object) { btree_base::get(static_cast<Node&>(object)); } // removes it
 
-    // Each returns null when there is no such object. A null pointer as the key stands for one in
-    // front of all others when searching upwards, and behind them when searching downwards.
+    // Each returns null if there is no such object. A null pointer as the key sorts before all
+    // others when searching upwards, and after them when searching downwards.
     template <class K>
     T* find(const K& key) const {
         T* found = find_ge(key);
         return found && !is_null(key) && Order()(key, key_of(*found)) == 0 ? found : nullptr;
     }
     template <class K>
-    T* find_ge(const K& key) const { // the first that is not less
+    T* find_ge(const K& key) const { // the first with a key >= `key`
         return is_null(key) ? first()
                             : search(
                                   true, [&](auto order) { return order <= 0; }, key);
     }
     template <class K>
-    T* find_next(const K& key) const { // the first that is greater
+    T* find_next(const K& key) const { // the first with a key > `key`
         return is_null(key) ? first()
                             : search(
                                   true, [&](auto order) { return order < 0; }, key);
     }
     template <class K>
-    T* find_le(const K& key) const { // the last that is not greater
+    T* find_le(const K& key) const { // the last with a key <= `key`
         return is_null(key) ? last()
                             : search(
                                   false, [&](auto order) { return order >= 0; }, key);
     }
     template <class K>
-    T* find_prev(const K& key) const { // the last that is less
+    T* find_prev(const K& key) const { // the last with a key < `key`
         return is_null(key) ? last()
                             : search(
                                   false, [&](auto order) { return order > 0; }, key);
@@ -184,7 +185,7 @@ private:
             return false;
     }
 
-    // The outermost object on the side of the smaller ones, or of the greater, that fits.
+    // The smallest or the greatest object that fits.
     template <class Fits, class K>
     T* search(bool smallest, Fits fits, const K& key) const {
         T* best = nullptr;

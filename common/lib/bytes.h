@@ -1,4 +1,4 @@
-// Bytes in memory as functions take them, and the cursors that read and write messages.
+// A view of bytes for function parameters, and cursors that read and write binary messages.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,7 @@
 
 namespace tarv_os {
 
-// Somebody else's bytes, to be read: an array, octets, or the characters of a text.
+// A read-only view of bytes owned by another object: an array, octets, or the characters of a text.
 class byte_view : public std::span<const uint8_t> {
 public:
     constexpr byte_view() = default;
@@ -28,21 +28,22 @@ public:
     std::string_view characters() const { return {reinterpret_cast<const char*>(data()), size()}; }
 };
 
-// The length in whole blocks.
+// The length, rounded up to whole blocks.
 constexpr size_t rounded_up(size_t length, size_t block) {
     return (length + block - 1) / block * block;
 }
 
-// A text from a field that may be longer, or from a peer that closed it with a zero byte.
+// The text up to its first zero byte, for padded fields and for texts that a peer terminated with
+// zero.
 constexpr std::string_view up_to_zero(std::string_view text) {
     return text.substr(0, text.find('\0'));
 }
 
-inline std::string_view text_in(byte_view field) { // the same in bytes
+inline std::string_view text_in(byte_view field) { // the same for bytes
     return up_to_zero(field.characters());
 }
 
-// The bytes of a number as it stands in a message, in network byte order.
+// The bytes of a number in network byte order, as in messages.
 template <std::unsigned_integral T>
 constexpr std::array<uint8_t, sizeof(T)> network_order(T number) {
     std::array<uint8_t, sizeof(T)> bytes{};
@@ -51,7 +52,8 @@ constexpr std::array<uint8_t, sizeof(T)> network_order(T number) {
     return bytes;
 }
 
-// Reads a message from front to back. What isn't there whole gives false, and the cursor stays.
+// Reads a message from front to back. If too few bytes are left, the functions return false and the
+// cursor doesn't move.
 template <std::endian order>
 class basic_byte_reader {
 public:
@@ -64,7 +66,7 @@ public:
     bool u48(uint64_t& out) { return number(6, out); }
     bool u64(uint64_t& out) { return number(8, out); }
     template <std::unsigned_integral T>
-    bool number(size_t size, T& out) { // of so many bytes
+    bool number(size_t size, T& out) { // `size` in bytes
         byte_view digits;
         if (!bytes(size, digits))
             return false;
@@ -82,7 +84,7 @@ public:
         left_ = left_.subspan(n);
         return true;
     }
-    bool copy(std::span<uint8_t> out) { // as many bytes as it has room for
+    bool copy(std::span<uint8_t> out) { // fills `out` completely
         byte_view taken;
         if (!bytes(out.size(), taken))
             return false;
@@ -111,7 +113,7 @@ public:
     basic_byte_writer& u32(uint32_t value) { return number(4, value); }
     basic_byte_writer& u48(uint64_t value) { return number(6, value); }
     basic_byte_writer& u64(uint64_t value) { return number(8, value); }
-    basic_byte_writer& number(size_t size, uint64_t value) { // its lowest bytes, at most 8
+    basic_byte_writer& number(size_t size, uint64_t value) { // the lowest `size` bytes, at most 8
         for (size_t i = 0; i < size; ++i)
             out_.push_back(
                 static_cast<uint8_t>(value >> 8 * (order == std::endian::big ? size - 1 - i : i)));
@@ -127,7 +129,7 @@ private:
     std::vector<uint8_t>& out_;
 };
 
-// Numbers in network byte order, as most protocols have them.
+// Most protocols use network byte order.
 using byte_reader = basic_byte_reader<std::endian::big>;
 using byte_writer = basic_byte_writer<std::endian::big>;
 

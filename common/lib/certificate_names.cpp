@@ -6,7 +6,7 @@ namespace tarv_os {
 
 bool certificate_name_matches(std::string_view cert_name, std::string_view host) {
     if (cert_name.find('\0') != cert_name.npos)
-        return false; // it would pass for what stands before the zero
+        return false; // a zero byte could disguise another host's name
     if (cert_name.starts_with('*')) {
         cert_name.remove_prefix(1);
         if (host.size() < cert_name.size())

@@ -1,4 +1,4 @@
-// Whose certificate a TLS peer has shown.
+// The names in a TLS peer's certificate.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -7,7 +7,7 @@ namespace tarv_os {
 
 struct certificate_names {
     text common_name;
-    packet dns_names; // one a packet, chained
+    packet dns_names; // one name per packet, chained
     packet ip_names;  // the same
 
     bool include(std::string_view host) const;
@@ -15,8 +15,8 @@ struct certificate_names {
 
 std::vector<std::string> certificate_names_in(const packet& chain);
 
-// A '*' at the start of the certificate's name stands for any characters, dots too. Letters match
-// in both cases.
+// A '*' at the start of the certificate's name matches any characters, including dots. Case is
+// ignored.
 bool certificate_name_matches(std::string_view cert_name, std::string_view host);
 
 } // namespace tarv_os

@@ -11,7 +11,7 @@ static bool is_blank(char c) {
     return c == ' ' || c == '\t';
 }
 
-// Behind the bracket that closes the group, or null when the line has none.
+// Returns the position after the bracket that closes the group, or null if the line has none.
 static char* end_of_group(char* start) {
     const char open = *start;
     const char close = open == '[' ? ']' : '}';

@@ -14,38 +14,39 @@ namespace tarv_os {
 using arguments = std::span<const char* const>;
 
 // What keeps a word together across blanks: nothing, quotation marks, or also a bracket or brace at
-// its start up to the matching one. They stay in the word.
+// the word's start up to the matching one. All of these stay in the word.
 enum class word_rule : uint8_t { blanks, quotes, quotes_and_groups };
 
 struct command_words {
-    std::vector<const char*> words; // in the line
-    size_t end = 0;                 // behind the line feed or the zero byte that ended the line
+    std::vector<const char*> words; // pointers into the line
+    size_t end = 0;                 // position after the line feed or zero byte that ended the line
 };
 
-// Cuts the first line into words, in place. Those beyond the maximum are dropped.
+// Splits the first line into words, in place. Drops words beyond the maximum.
 command_words lib_tokenize(char* line, size_t max_words, word_rule rule = word_rule::blanks);
 
 namespace str {
 
-// The word after the option: "" when there is none or it begins with '/', null without the option.
+// The word after the option: "" if there is none or if it starts with '/'. Null if the option is
+// missing.
 const char* args_value(arguments args, const char* name);
 
-// What of a text can stand in a line as an option's value: up to its first blank or control
-// character, and nothing of one that begins as an option does.
+// The part of a text that can be an option's value in a line: up to the first blank or control
+// character, or nothing if the text starts like an option.
 std::string value_word(std::string_view text);
 
 enum class args_form : uint8_t { plain, url_decoded, url_decoded_blanks_collapsed };
 
-// An option with its values, or words that stand before any option.
+// An option with its values, or words before the first option.
 struct args_group {
     const char* first = nullptr; // "/name"
-    size_t index = 0;            // where that stands
-    int keyword = -1;            // its place in the list; -1 for none of it
+    size_t index = 0;            // index of that word
+    int keyword = -1;            // its index in the list of keywords; -1 if it isn't listed
     std::optional<std::string> value;
 };
 
-// The group that starts at `index`, which moves behind it; none at the end. A keyword that ends in
-// '.' takes all names that begin with it.
+// Returns the group at `index`, which moves past it, or none at the end. A keyword that ends in '.'
+// matches all names that start with it.
 std::optional<args_group> args_next(arguments args, size_t& index, arguments keywords,
                                     args_form form = args_form::plain);
 

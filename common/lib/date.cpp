@@ -12,7 +12,7 @@ static auto fields(const std::tm& t) {
 }
 
 int64_t lib_timegm(const std::tm& utc) {
-    std::tm existing = utc; // the C library moves 31 February into March
+    std::tm existing = utc; // timegm() turns 31 February into a date in March
     const int64_t seconds = timegm(&existing);
     return utc.tm_year >= 0 && fields(existing) == fields(utc) ? seconds : 0;
 }

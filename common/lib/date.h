@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Seconds since 1970 of a time in UTC; 0 for a date that doesn't exist or lies before 1900.
+// Converts UTC to seconds since 1970. 0 if the date doesn't exist or is before 1900.
 int64_t lib_timegm(const std::tm& utc);
 std::tm lib_gmtime(int64_t seconds);
 

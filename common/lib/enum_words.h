@@ -1,8 +1,9 @@
-// The words for the values of an enum that counts from 0, in the order of its values:
+// Words for the values of an enum that starts at 0, listed in the order of the values:
 //
 //     constexpr enum_words<phone_lamp> lamps{"off", "on", "blink", "flicker"};
 //
-// One too few or too many doesn't compile. Null is for a value without a word, which "" means.
+// A missing or surplus word doesn't compile. Null stands for a value without a word, which
+// value_of("") finds.
 #pragma once
 
 #include "common/lib/str.h"
@@ -12,14 +13,15 @@
 
 namespace tarv_os {
 
-// Compilers show a value by its name, "media_mode::pause", and any other number as "(media_mode)9".
+// __PRETTY_FUNCTION__ shows a named value as "media_mode::pause", and any other number as
+// "(media_mode)9".
 template <auto Value>
 constexpr bool is_value_of_enum() {
     const std::string_view shown = __PRETTY_FUNCTION__;
     return !str::is_digit(shown[shown.find_last_of(" :)") + 1]);
 }
 
-// Counts up to the first gap in its values. One that begins with 1 has a place for 0, too.
+// The number of values, up to the first gap. 0 counts even in an enum that starts at 1.
 template <class Enum, size_t Next = 1>
 constexpr size_t enum_size() {
     if constexpr (is_value_of_enum<static_cast<Enum>(Next)>())
@@ -36,7 +38,7 @@ public:
         static_assert(sizeof...(Words) == enum_size<Enum>(), "a word for each value");
     }
 
-    // What came from outside may be none of the values.
+    // A value received from outside may be invalid.
     constexpr const char* operator[](Enum value) const { return word_of(value, ""); }
     constexpr const char* word_of(Enum value, const char* otherwise) const {
         const auto place = static_cast<size_t>(value);
@@ -61,7 +63,7 @@ private:
         return static_cast<Enum>(found - words_.begin());
     }
 
-    std::array<std::string_view, enum_size<Enum>()> words_; // each with a 0 behind it
+    std::array<std::string_view, enum_size<Enum>()> words_; // each followed by a zero byte
 };
 
 } // namespace tarv_os

@@ -37,8 +37,8 @@ bool kept_in_url(char c) {
            c == '_';
 }
 
-// Where there is no more room, the text ends behind a whole character: the escapes of the bytes in
-// front of text[i] that belong to the same one.
+// When no space is left, the text must end with a complete character. Returns the length of the
+// escapes already written for the character that text[i] belongs to.
 size_t escapes_of_cut_character(const char* text, size_t i) {
     const auto byte = [&](size_t at) { return static_cast<uint8_t>(text[at]); };
     size_t bytes = 0;
@@ -73,7 +73,7 @@ size_t url_encode(const Unit* text, size_t count, char* out, size_t room) {
     return at - out;
 }
 
-// The eight groups; the first run of two or more zeros becomes "::". Up to 39 characters.
+// Writes the eight groups, with "::" for the first run of two or more zeros. At most 39 characters.
 char* put_ipv6(char* out, const ip_addr& address) {
     std::array<unsigned, 8> groups;
     for (int i = 0; i < 8; ++i)
@@ -131,8 +131,8 @@ size_t lib_url_decode(const char* text, size_t count, char* out, size_t room) {
     return at - out;
 }
 
-// Writes pieces, each whole or not at all, into an area or a growing string. The first that doesn't
-// fit ends the output.
+// Writes pieces, each completely or not at all, to a buffer or a growing string. Output ends at the
+// first piece that doesn't fit.
 class format_writer {
 public:
     format_writer(char* out, size_t max) : out_(out), max_(max) {}
@@ -153,7 +153,7 @@ private:
         if (char* at = claim(n))
             std::fill_n(at, n, c);
     }
-    // Gives the converter all the room there is, up to the directive's width.
+    // Lets `convert` use all the space that is left, up to the directive's width.
     template <class Convert>
     void put_converted(const directive& d, Convert convert);
 
@@ -176,7 +176,7 @@ private:
                    ? static_cast<int64_t>(value->integer_)
                    : 0;
     }
-    // The next value when it has that kind, and what it points to is there.
+    // The next value if it is of that kind and not null.
     const format_value* next_of(format_value::kind kind) {
         const format_value* value = next();
         return value && value->kind_ == kind && value->pointer_ ? value : nullptr;
@@ -241,7 +241,7 @@ size_t format_writer::run(const char* format, format_values values) {
 }
 
 const char* format_writer::parse(const char* format, directive& d) {
-    auto number = [&] { // leaves the format at its last character
+    auto number = [&] { // leaves `format` at the number's last character
         if (*format == '*')
             return static_cast<int>(next_integer());
         int n = 0;
@@ -250,7 +250,7 @@ const char* format_writer::parse(const char* format, directive& d) {
         --format;
         return n;
     };
-    // Flags, width, precision and length may stand in any order.
+    // Flags, width, precision and length can come in any order.
     for (;; ++format) {
         switch (*format) {
         case '-':
@@ -271,7 +271,7 @@ const char* format_writer::parse(const char* format, directive& d) {
         case 'h':
             d.half = true;
             break;
-        case 'l': // the values know by themselves when they have 64 bits
+        case 'l': // ignored: each value knows its size
             break;
         case '.':
             ++format;
@@ -401,7 +401,7 @@ void format_writer::print_identifier() {
     const oid* identifier = pointer<oid>(next_of(format_value::kind::identifier));
     if (!identifier)
         return;
-    char area[32 * 11]; // one arc a byte and one more, each of up to ten digits
+    char area[32 * 11]; // at most 32 arcs, each with a dot and ten digits
     size_t used = 0;
     identifier->each_arc([&](uint32_t arc) {
         used += lib_format(area + used, sizeof area - used, "%s%u", used ? "." : "", arc);
@@ -415,7 +415,7 @@ void format_writer::print(const directive& d) {
     auto format_text = [&]<class... Values>(format_for<Values...> format, Values... values) {
         return std::string_view(area, lib_snprintf(area, sizeof area, format, values...));
     };
-    const size_t count = d.precision >= 0 ? d.precision : 1024; // input of the converting ones
+    const size_t count = d.precision >= 0 ? d.precision : 1024; // input limit of the converters
 
     switch (d.conversion) {
     case 'i':

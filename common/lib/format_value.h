@@ -1,4 +1,4 @@
-// What the formatted-print engine can print, and the check that a format goes with its values.
+// The arguments of the formatted-print engine, and the compile-time check of a format against them.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -15,10 +15,11 @@ namespace tarv_os {
 
 struct oid;
 
-// Up to eight characters, filled up with zeros: names of interfaces and the like. %I prints it.
+// Up to eight characters, padded with zeros, such as interface names. %I prints it.
 using id8 = std::array<char, 8>;
 
-// One argument of a format, packed by type. What a directive cannot use prints like a null pointer.
+// One argument of a format, with its type. A directive that can't use it prints it like a null
+// pointer.
 class format_value {
 public:
     enum class kind : uint8_t { integer, text, utf16, bytes, address, time, identifier };
@@ -28,7 +29,7 @@ public:
         : kind_(kind::integer), size_(sizeof(T)), integer_(static_cast<uint64_t>(value)) {}
 
     format_value(const char* s) : kind_(kind::text), pointer_(s) {}
-    // A view is a text even where it has no data.
+    // A view without data is an empty text, not null.
     format_value(std::string_view s)
         : kind_(kind::text), size_(s.size()), pointer_(s.data() ? s.data() : "") {}
     format_value(const std::string& s) : format_value(std::string_view(s)) {}
@@ -37,7 +38,7 @@ public:
     format_value(std::u16string_view s)
         : kind_(kind::utf16), size_(s.size()), pointer_(s.data() ? s.data() : u"") {}
 
-    // Bytes for %H, %A, %m and %n. Only a span bounds what is read.
+    // Bytes for %H, %A, %m and %n. Only a span limits how many are read.
     format_value(const uint8_t* bytes) : kind_(kind::bytes), pointer_(bytes) {}
     format_value(std::span<const uint8_t> bytes)
         : kind_(kind::bytes), size_(bytes.size()), pointer_(bytes.data()) {}
@@ -93,11 +94,11 @@ consteval format_value::kind kind_of_value() {
         return kind::bytes;
 }
 
-// Not constant: to call them stops the compiler at the format.
+// Not constexpr, so that a call makes the compiler stop at the wrong format.
 void a_directive_does_not_fit_its_value();
 void there_are_more_values_than_directives();
 
-// Goes by the same rules as the writer.
+// Must follow the same rules as format_writer.
 consteval void check_format(const char* at, const format_value::kind* value,
                             const format_value::kind* end) {
     using kind = format_value::kind;
@@ -174,8 +175,8 @@ struct format_for {
 
 } // namespace detail
 
-// A format for these values, which must be a constant: the compiler refuses one that doesn't go
-// with them. A variable that holds one is `constexpr const char*`.
+// A format for values of these types. It must be a constant; the compiler rejects one that doesn't
+// match. Store a format in a variable as `constexpr const char*`.
 template <class... Values>
 using format_for = std::type_identity_t<detail::format_for<Values...>>;
 

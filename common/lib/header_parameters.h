@@ -7,13 +7,14 @@
 
 namespace tarv_os {
 
-// Views into the text, which must outlive it. Blanks stand between parameters as the separator
-// does.
+// Holds views into the text, which must outlive it. Blanks separate parameters as well as the
+// separator does.
 class header_parameters {
 public:
     header_parameters(std::string_view text, char separator);
 
-    // The last of that name in any case; without its quotes, but with the backslashes in them.
+    // The last parameter of that name, ignoring case. Without its quotes, but with any backslashes
+    // inside.
     std::optional<std::string_view> find(std::string_view name) const;
     std::string_view operator[](std::string_view name) const { return find(name).value_or(""); }
 

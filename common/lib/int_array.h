@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Values or addresses, without order.
+// An unsorted array of numbers or addresses.
 class int_array {
 public:
     using value = uintptr_t;
@@ -14,20 +14,20 @@ public:
 
     void add(value v) { values_.push_back(v); }
     void add_head(value v) { values_.insert(values_.begin(), v); }
-    bool add_unique(value v); // false: it was there
+    bool add_unique(value v); // false if it was already there
     bool add_head_unique(value v);
 
     bool contains(value v) const { return find(v) >= 0; }
     int find(value v) const; // the first index, or -1
     value get(int index) const { return has(index) ? values_[index] : 0; }
     void set(int index, value v);
-    bool remove(value v); // the first of them
+    bool remove(value v); // only the first match
     bool remove_at(int index);
     void clear() { values_ = {}; }
-    void move_to(int_array& other); // which is empty
+    void move_to(int_array& other); // replaces its contents
 
     int count() const { return static_cast<int>(values_.size()); }
-    bool has_room() const { return values_.size() < limit; } // asked by those who keep bounded sets
+    bool has_room() const { return values_.size() < limit; } // for callers that limit the size
     auto begin() const { return values_.begin(); }
     auto end() const { return values_.end(); }
 

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// 16 bytes in IPv6 form, network byte order; IPv4 addresses are held IPv4-mapped.
+// 16 bytes in network byte order. IPv4 addresses are stored as IPv4-mapped IPv6 addresses.
 struct ip_addr {
     std::array<uint8_t, 16> bytes{};
 

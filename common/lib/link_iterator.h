@@ -1,5 +1,5 @@
-// How a loop goes through objects that are linked with each other. It may take the object at which
-// it stands out of the container or destroy it, but not the next one.
+// Iterator over objects that are linked with each other. The loop may remove or destroy the current
+// object, but not the next one.
 #pragma once
 
 #include <cstddef>

@@ -1,6 +1,6 @@
-// Lists that link objects through a base class of theirs and allocate nothing. They don't own their
-// objects, except owning_list. An object that is destroyed leaves its list by itself; one of
-// several lists has a base class of its own for each.
+// Lists that link objects through a base class and allocate no memory. Only owning_list owns its
+// objects. An object that is destroyed leaves its list automatically. An object in several lists
+// has one base class for each.
 //
 //     struct arp_entry : list_element { ... };
 //     list<arp_entry> by_age;
@@ -14,7 +14,7 @@ namespace tarv_os {
 
 class list_base;
 
-// Base of an object that can stand in a list, in one at a time.
+// Base class of objects that can be in a list, one list at a time.
 class list_element {
 public:
     list_element() = default;
@@ -22,7 +22,7 @@ public:
     list_element& operator=(const list_element&) = delete;
 
     bool in_list() const { return owner_; }
-    void remove(); // from whatever list holds it
+    void remove(); // from the list that it is in, if any
 
 protected:
     ~list_element() { remove(); }
@@ -35,7 +35,7 @@ private:
     list_base* owner_ = nullptr;
 };
 
-// What all lists have in common.
+// Common base of all lists.
 class list_base {
 public:
     list_base(const list_base&) = delete;
@@ -49,7 +49,7 @@ protected:
     ~list_base() { clear(); }
 
     void clear();
-    // Puts it behind the other, or in front of all for null.
+    // Inserts the element after `behind`, or at the head if that is null.
     bool put(list_element* behind, list_element& element);
     bool take_out(list_element& element); // false: it isn't in this list
     bool holds(const list_element& element) const { return element.owner_ == this; }
@@ -64,15 +64,15 @@ private:
     size_t count_ = 0;
 };
 
-// A list of objects that belong to somebody else.
+// A list that doesn't own its objects.
 template <class T, class Element = list_element>
 class list : public list_base {
 public:
     using iterator = link_iterator<list, T>;
     enum class place { before, behind };
 
-    // Each returns false, and changes nothing, when the object is in a list already or the other
-    // one isn't in this list.
+    // Each returns false and changes nothing if the object is already in a list, or if `other`
+    // isn't in this one.
     bool put_tail(T& object) { return put(last_, element_of(object)); }
     bool put_head(T& object) { return put(nullptr, element_of(object)); }
     bool insert_after(T* other, T& object) { // null: at the head
@@ -82,21 +82,21 @@ public:
         return (!other || holds(element_of(*other))) &&
                insert_after(other ? previous(*other) : nullptr, object);
     }
-    // Without another, `before` puts it at the tail and `behind` at the head.
+    // If `other` is null, `before` appends at the tail and `behind` inserts at the head.
     bool insert(place where, T* other, T& object) {
         if (where == place::behind)
             return insert_after(other, object);
         return other ? insert_before(other, object) : put_tail(object);
     }
 
-    T* get_head() { // takes the first one out; null when empty
+    T* get_head() { // removes and returns the first object; null if empty
         T* taken = first();
         if (taken)
             remove(*taken);
         return taken;
     }
     bool remove(T& object) { return take_out(element_of(object)); } // false: not in this list
-    using list_base::clear;                                         // takes all objects out
+    using list_base::clear;                                         // removes all objects
 
     T* first() const { return as_object(first_); }
     T* last() const { return as_object(last_); }
@@ -131,7 +131,7 @@ public:
         }
     }
 
-    // The object leaves any list that it was in.
+    // Removes the object from any other list first.
     T& put_tail(std::unique_ptr<T> object) {
         object->Element::remove();
         base::put_tail(*object);
@@ -143,7 +143,7 @@ public:
         return *object.release();
     }
     std::unique_ptr<T> get_head() { return std::unique_ptr<T>(base::get_head()); }
-    // Hands the object over, so it is destroyed unless somebody takes it; none when it isn't here.
+    // Passes ownership to the caller. None if the object isn't in this list.
     std::unique_ptr<T> remove(T& object) {
         return std::unique_ptr<T>(base::remove(object) ? &object : nullptr);
     }

@@ -1,4 +1,4 @@
-// Observers of something that may come and go, and take the list with them, while they are told.
+// Notifies observers, which may be destroyed meanwhile, or destroy the list itself.
 //
 //     struct line_observer : observer {
 //         virtual void line_down() = 0;
@@ -14,7 +14,8 @@ namespace tarv_os {
 
 class observer_list_base;
 
-// Base of an interface for observers. One stands in one list at a time, and leaves it at its end.
+// Base class of observer interfaces. An observer is in at most one list, and leaves it when it is
+// destroyed.
 class observer {
 public:
     observer() = default;
@@ -33,7 +34,7 @@ private:
     observer_list_base* list_ = nullptr;
     observer* next_ = nullptr;
     observer* previous_ = nullptr;
-    uint64_t number_ = 0; // rises along the list
+    uint64_t number_ = 0; // increases along the list
 };
 
 class observer_list_base {
@@ -52,7 +53,8 @@ protected:
     observer* first() const { return first_; }
     bool holds(const observer* candidate) const;
 
-    // Visits those who are in the list at its start and still there at their turn.
+    // Visits the observers that are in the list when the walk starts and still there when their
+    // turn comes.
     class walk {
     public:
         explicit walk(const observer_list_base& list);
@@ -62,7 +64,7 @@ protected:
 
     private:
         friend class observer_list_base;
-        const observer_list_base* list_; // null when it has gone
+        const observer_list_base* list_; // null once the list is destroyed
         walk* outer_;
         observer* next_;
         uint64_t last_number_;
@@ -74,20 +76,21 @@ private:
     observer* first_ = nullptr;
     observer* last_ = nullptr;
     uint64_t last_number_ = 0;
-    mutable walk* walks_ = nullptr; // the innermost of those under way
+    mutable walk* walks_ = nullptr; // the innermost walk in progress
 };
 
-// Owns none of its observers, and tells them in the order in which they came.
+// Doesn't own its observers. Notifies them in the order in which they were added.
 template <class Observer>
 class observer_list : public observer_list_base {
 public:
-    void add(Observer& added) { observer_list_base::add(added); }           // out of any other list
+    void add(Observer& added) { observer_list_base::add(added); }           // leaves its old list
     void remove(Observer& removed) { observer_list_base::remove(removed); } // if it is in this one
     Observer* first() const { return static_cast<Observer*>(observer_list_base::first()); }
-    // Also for one that may have ended; the newest is found at once.
+    // The observer may already be destroyed. Searches from the newest.
     bool holds(const Observer* candidate) const { return observer_list_base::holds(candidate); }
 
-    // Calls a member of each, or a function with each. Who is added meanwhile isn't told.
+    // Calls a member function of each observer, or a function with each. Skips those added
+    // meanwhile.
     template <class Message, class... Values>
     void tell(Message message, Values&&... values) const {
         for (walk all(*this); observer* next = all.next();)

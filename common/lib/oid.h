@@ -1,4 +1,4 @@
-// Object identifiers in the compact form of their BER contents.
+// Object identifiers, stored as their BER contents.
 #pragma once
 
 #include <array>
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// The maker's arc below 1.3.6.1.4.1.
+// The vendor's enterprise number, below 1.3.6.1.4.1.
 constexpr uint32_t maker_enterprise_number = 9999;
 
 // A length and up to 31 bytes: the first two arcs as 40 x first + second, each number in base 128.
@@ -21,8 +21,8 @@ struct oid {
     bool set(std::span<const uint32_t> arcs);
     std::vector<uint32_t> decode() const;
     template <class Visit>
-    void each_arc(Visit visit) const; // the same without a list
-    // The arcs behind the prefix; none when this doesn't begin with it or ends there.
+    void each_arc(Visit visit) const; // calls visit(arc) for each arc, without making a list
+    // The arcs after the prefix. Empty if this oid doesn't start with the prefix or is equal to it.
     std::vector<uint32_t> match_prefix(const oid& prefix) const;
 
     bool read(std::span<const uint8_t> encoded); // refuses more than 31 bytes
@@ -51,7 +51,7 @@ template <class Visit>
 void oid::each_arc(Visit visit) const {
     bool first = true;
     each_number(view(), [&](uint64_t number) {
-        if (first) { // it holds two arcs
+        if (first) { // encodes the first two arcs
             const auto arc = static_cast<uint32_t>(number < 80 ? number / 40 : 2);
             visit(arc);
             number -= 40 * arc;

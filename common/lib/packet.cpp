@@ -8,8 +8,8 @@
 
 namespace tarv_os {
 
-// A view of a stretch of a data block, of which it holds one reference. Bytes may be written into
-// the rooms in front and behind only while nobody else references the block.
+// A view of part of a data block, to which it holds one reference. The space before and after it
+// may be written only while nobody else references the block.
 struct packet::buffer {
     MEM_CLASS(buffer, "buffer")
 
@@ -152,7 +152,7 @@ packet& packet::operator=(packet other) noexcept {
 }
 
 packet::~packet() {
-    while (record* old = record_) { // a chain may be longer than the stack is deep
+    while (record* old = record_) { // no recursion, which a long chain would let overflow the stack
         record_ = std::exchange(old->next.record_, nullptr);
         delete old;
     }
@@ -252,7 +252,7 @@ void packet::put_head(byte_view bytes) {
 void packet::join(packet other) {
     if (!other.record_)
         return;
-    constexpr int largest_crumb = 64; // a buffer of its own would take more room than its bytes
+    constexpr int largest_crumb = 64; // a separate buffer would take more memory than so few bytes
     record& r = made();
     record& o = *other.record_;
     if (r.last && o.length <= largest_crumb)
@@ -312,7 +312,7 @@ packet packet::take_head(int n) {
         to.length += moved.length;
         record_->length -= moved.length;
     }
-    if (const int rest = n - to.length; rest > 0) { // of a buffer that both share
+    if (const int rest = n - to.length; rest > 0) { // part of a buffer, which both then share
         taken.join(copy_head(rest));
         drop_head(rest);
     }
@@ -353,7 +353,8 @@ std::string packet::str() const {
     return all;
 }
 
-// Calls visit(data, n) for each stretch up to n bytes and moves the cursor behind them.
+// Calls visit(buffer, offset, size) for each contiguous piece of the next n bytes, and moves the
+// cursor past them.
 template <class Visit>
 int packet::walk(packet_cursor& at, int n, Visit visit) const {
     if (!at.started) {
@@ -370,7 +371,7 @@ int packet::walk(packet_cursor& at, int n, Visit visit) const {
         at.offset += size;
         if (at.offset >= b->length) {
             if (!b->next)
-                break; // stay behind the last byte: more may be appended
+                break; // stay after the last byte: more may be appended
             at.buffer = b->next.get();
             at.offset = 0;
         }
@@ -511,7 +512,7 @@ packet packet_get_line_packet(packet& from) {
     return line;
 }
 
-// ---- What the owner notes
+// ---- Owner's values
 
 int32_t packet::sort_key() const {
     return record_ ? record_->sort_key : 0;

@@ -1,4 +1,4 @@
-// Packets, the carriers of all bytes: protocol messages, event payloads, files, texts being built.
+// Packets hold all kinds of bytes: protocol messages, event payloads, files, texts being built.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -11,8 +11,8 @@
 
 namespace tarv_os {
 
-// A position for walking a packet without consuming it. Valid until bytes are taken from the
-// packet; more may be appended.
+// A position for reading a packet without consuming it. It stays valid when bytes are appended, but
+// not when bytes are taken.
 class packet_cursor {
     friend class packet;
     const void* buffer = nullptr; // null with `started` set: at the end
@@ -20,22 +20,22 @@ class packet_cursor {
     bool started = false;
 };
 
-// A chain of buffers over shared data blocks: copies, cuts and joins move no bytes, and bytes are
-// written in place only where nobody else sees them.
+// A chain of buffers over shared data blocks. Copying, cutting and joining move no bytes. Bytes are
+// added in place only if no other packet shares the block.
 //
-// A packet is a value and may be none, which differs from an empty one; none behaves as empty in
-// every operation and comes into being when something is put into it. It can hold an event and
-// further packets chained to it, which are copied and destroyed with it.
+// A packet is a value and may be none, which differs from an empty packet. None behaves like an
+// empty packet, and becomes a real one when data is added. A packet can hold an event and a chain
+// of further packets, which are copied and destroyed with it.
 class packet {
 public:
     packet() = default;                                   // none
-    packet(const void* bytes, int n, context_t user = 0); // null: n bytes that are not set yet
+    packet(const void* bytes, int n, context_t user = 0); // null: n bytes to be filled in later
     explicit packet(byte_view bytes);
     explicit packet(event held);
     static packet empty_packet();
     static packet sized(int n); // one buffer of n bytes, at most max_buffer
 
-    packet(const packet& other); // all but the user value
+    packet(const packet& other); // copies all but the user value
     packet(packet&& other) noexcept : record_(other.record_) { other.record_ = nullptr; }
     packet& operator=(packet other) noexcept;
     ~packet();
@@ -46,46 +46,47 @@ public:
     explicit operator bool() const { return record_ != nullptr; } // not none
     int length() const;
     bool empty() const { return length() == 0; }
-    bool equal(const packet& other) const; // the same bytes, however they are cut
+    bool equal(const packet& other) const; // the same bytes, even if buffered differently
 
     // Adding
     void put_tail(const void* bytes, int n);
     void put_tail(byte_view bytes);
     void put_head(const void* bytes, int n);
     void put_head(byte_view bytes);
-    void join(packet other); // its bytes behind these; its chain is dropped
+    void join(packet other); // appends its bytes; drops its chain
 
-    // Taking; a null destination discards. A packet shorter than asked gives what it has; the
-    // results count the bytes.
+    // Taking. With a null destination the bytes are discarded. If the packet is shorter than n, all
+    // of it is taken. Returns the number of bytes.
     int get_head(void* bytes, int n);
-    int get_tail(void* bytes, int n); // they end at bytes + n
+    int get_tail(void* bytes, int n); // the last byte taken goes to bytes[n - 1]
     packet take_head(int n);          // as a packet that shares them
     void drop_head(int n);
     void drop_tail(int n);
 
     // Looking
     int look_head(void* bytes, int n) const;
-    int look_tail(void* bytes, int n) const; // they end at bytes + n
+    int look_tail(void* bytes, int n) const; // the last byte goes to bytes[n - 1]
     packet copy_head(int n) const;           // shares the first n bytes
     std::string str() const;                 // all bytes
 
-    // Walking; cursors start anywhere by reading over what comes before.
+    // Walking. To start at an offset, first read over the bytes before it.
     int read(packet_cursor& at, void* bytes, int n) const;  // null: only advances
     int write(packet_cursor& at, const void* bytes, int n); // in place, seen by all sharers
     packet copy_part(packet_cursor& at, int n) const;
     std::string_view next_buffer(packet_cursor& at) const; // null data at the end
-    packet_cursor end() const; // where the next byte that is appended will lie
+    packet_cursor end() const; // position of the next byte to be appended
 
-    // The first line: its length without CR LF or LF, and that of its end. Without a line feed both
-    // are the packet's length.
+    // Finds the first line: `line` is its length without the line end, `end` the length of its CR
+    // LF or LF. Without a line feed both are the packet's length.
     bool find_eol(int& line, int& end) const;
-    // Takes a line. One of `size` bytes or more is dropped and an empty one leaves the buffer as it
-    // was; the length comes back in any case.
+    // Takes one line and returns its length. Drops a line of `size` bytes or more. An empty line
+    // leaves the buffer unchanged.
     int get_line(char* buffer, int size);
-    // The first empty line: where the line end before it starts, and the length through its own.
+    // Finds the first empty line: `start` is where the line end before it starts, `length` the
+    // number of bytes from there to the end of the empty line.
     bool find_empty_line(int& start, int& length) const;
 
-    // What the owner notes on the packet; a none packet has zeros.
+    // Values noted by the packet's owner; zero for a none packet.
     int32_t sort_key() const;
     void set_sort_key(int32_t key);
     context_t user() const;
@@ -95,15 +96,15 @@ public:
     event* held_event() const; // null without one
 
     // Further packets that belong to this one.
-    packet& chain_append(packet other); // at the end; returns it there
+    packet& chain_append(packet other); // appends it and returns it in its new place
     packet* next() const;
-    packet take_next(); // the rest of the chain, which leaves this packet
+    packet take_next(); // detaches and returns the rest of the chain
 
-    // "TEXT,value len=n" and, on demand, the bytes in lines of 16.
+    // Writes "TEXT,value len=n" and, if wanted, the bytes in lines of 16.
     void dump(packet& into, bool with_hex) const;
 
     static constexpr int max_buffer = 8192;
-    static constexpr int piece = 512; // into which longer data is cut
+    static constexpr int piece = 512; // buffer size into which longer data is split
 
 private:
     struct buffer;
@@ -115,11 +116,11 @@ private:
     record* record_ = nullptr;
 };
 
-// Bytes without CR and LF up to the next line feed, taken from the packet, which becomes none when
-// it is used up; none for an empty line.
+// Takes the bytes up to the next line feed and returns them without CR and LF; none for an empty
+// line. When no bytes are left, `from` becomes none.
 packet packet_get_line_packet(packet& from);
 
-// Packets in a row, as a value.
+// A sequence of packets, with value semantics.
 class packet_list {
 public:
     packet_list();
@@ -143,14 +144,14 @@ private:
     std::vector<packet> packets_;
 };
 
-// First in, first out. A packet's chain is queued as packets of their own.
+// A FIFO queue. The packets of a chain are queued individually.
 class queue {
 public:
     using iterator = std::list<packet>::iterator;
 
     void put_tail(packet p);
-    void put_head(packet p);   // a single packet
-    void put_sorted(packet p); // by sort key, behind equal ones; the others are sorted too
+    void put_head(packet p);   // a single packet, not a chain
+    void put_sorted(packet p); // by sort key, after equal keys; the queue must be sorted
     iterator insert(iterator before, packet p) { return packets_.insert(before, std::move(p)); }
 
     packet get();      // the first; none when empty

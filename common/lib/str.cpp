@@ -113,7 +113,8 @@ int diff_pos(view a, view b) {
     return in_a == a.end() && in_b == b.end() ? -1 : static_cast<int>(in_a - a.begin());
 }
 
-// Looks at no more of the text than the keyword needs: it may be a long one, read bit by bit.
+// Reads no more of the text than the keyword needs: the text may be long, and the caller may read
+// it in many small steps.
 template <class Same>
 static bool match_keyword(std::string_view keyword, const char* text, const char** rest,
                           Same same) {

@@ -1,5 +1,5 @@
-// Functions on texts: comparisons without regard to case, character sets, escaping, numbers and
-// addresses. The internal form of all text is UTF-8.
+// Text functions: case-insensitive comparison, character sets, escaping, numbers and addresses.
+// Internally all text is UTF-8.
 #pragma once
 
 #include "common/lib/format.h"
@@ -12,8 +12,8 @@ namespace tarv_os {
 
 namespace str {
 
-// A text to read. Null reads as the empty text, so whatever an option or an attribute gave can be
-// handed on.
+// A read-only text. Null becomes the empty text, so the value of a missing option or attribute can
+// be passed on directly.
 class view : public std::string_view {
 public:
     constexpr view() = default;
@@ -23,26 +23,27 @@ public:
     view(const text& text) : std::string_view(text) {}
 };
 
-// Functions with a limit write at most so many characters, never a part of one or of an escape.
+// Functions with a limit write at most that many characters, and never part of a character or
+// escape.
 constexpr size_t no_limit = std::string_view::npos;
 
 // ---- Numbers
 
-// C numbers of 32 bits that saturate: blanks, a sign, and in base 16 an optional "0x". Base 0 takes
-// the base from the text: "0x" hexadecimal, "0" octal, else decimal. `end` gives where the number
-// ends; 0 when there is none, and the result is 0 then.
+// Read a 32-bit number as C does: leading blanks, a sign and, in base 16, "0x" are allowed. Values
+// out of range saturate. Base 0 takes the base from the text: "0x" hexadecimal, "0" octal, else
+// decimal. `end` receives the position after the number. Without a number, it and the result are 0.
 int32_t to_int(view text, int base = 0, size_t* end = nullptr);
 uint32_t to_unsigned(view text, int base = 0, size_t* end = nullptr); // a '-' wraps around
-std::optional<uint32_t> to_decimal(view text); // to_unsigned in base 10; none without a digit
+std::optional<uint32_t> to_decimal(view text); // decimal; none without a digit
 
 // ---- Letters
 
-// The other case of U+0000 to U+07FF; what has none stands for itself.
+// Case mappings of U+0000 to U+07FF. Characters without another case map to themselves.
 using case_table = std::array<char16_t, 2048>;
 extern const case_table upper_case;
 extern const case_table lower_case;
 
-// What a Latin-1 byte is; several may hold.
+// Classes of the Latin-1 characters. A character can have several.
 enum char_class : uint8_t {
     upper_letter = 0x01,
     lower_letter = 0x02,
@@ -70,13 +71,13 @@ constexpr char upper_char(char c) {
 inline uint8_t fold_char(char c) { // of Latin-1
     return static_cast<uint8_t>(upper_case[static_cast<uint8_t>(c)]);
 }
-constexpr int hex_value(char c) { // -1 for what is no digit
+constexpr int hex_value(char c) { // -1 if it isn't a hexadecimal digit
     if (is_digit(c))
         return c - '0';
     c = upper_char(c);
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
-// For sets of a few characters: the library's searches make a call for each one of the text.
+// For small sets: faster than the library's searches, which make a call for each character.
 constexpr bool is_one_of(char c, std::string_view set) {
     for (const char member : set)
         if (c == member)
@@ -86,18 +87,18 @@ constexpr bool is_one_of(char c, std::string_view set) {
 std::string to_lower(view text);
 std::string to_upper(view text, size_t n = no_limit); // changes the first n bytes
 
-// ---- Finding and cutting. The views that come back lie in the text.
+// ---- Finding and cutting. The returned views point into the text.
 
-inline bool equal_nocase(view a, view b) { // ASCII letters alike in both cases
+inline bool equal_nocase(view a, view b) { // ignores the case of ASCII letters
     size_t same = 0;
     while (same < a.size() && same < b.size() && lower_char(a[same]) == lower_char(b[same]))
         ++same;
     return same == a.size() && same == b.size();
 }
-inline bool contains(view text, std::string_view part) { // case counts
+inline bool contains(view text, std::string_view part) { // case-sensitive
     return text.find(part) != text.npos;
 }
-// What follows the prefix, whose case doesn't count: after_prefix(parameter, "expires=").
+// The text after the prefix, ignoring the prefix's case: after_prefix(parameter, "expires=").
 inline std::optional<std::string_view> after_prefix(view text, std::string_view prefix) {
     if (!equal_nocase(text.substr(0, prefix.size()), prefix))
         return {};
@@ -113,46 +114,46 @@ inline std::string_view trim(view text, std::string_view characters = white_spac
     return text;
 }
 
-// Each takes its piece off the front of the rest, with what ends it.
+// Each removes a piece and what ends it from the front of `rest`, and returns the piece.
 std::string_view take_until(std::string_view& rest, std::string_view separators);
 std::string_view take_line(std::string_view& rest); // without its line end
-std::string_view take_word(std::string_view& rest); // between white space; empty behind the last
+std::string_view take_word(std::string_view& rest); // between white space; empty after the last
 
-// What stands between the separators, empty pieces too. None of an empty text.
+// The pieces between the separators, including empty ones. An empty text has no pieces.
 std::vector<std::string_view> split(view text, char separator = ',');
 
-// ---- Comparisons: negative, 0 or positive. A text that ends first comes first.
+// ---- Comparisons: negative, 0 or positive. A text sorts before its continuations.
 
-int casecmp(view a, view b); // ASCII letters alike in both cases
+int casecmp(view a, view b); // ignores the case of ASCII letters
 int n_casecmp(view a, view b, size_t n);
 
-// Latin-1 letters alike in both cases; null comes before every text.
+// These ignore the case of Latin-1 letters. Null sorts before every text.
 int casecmp_null(const char* a, const char* b);
 int n_casecmp_null(const char* a, const char* b, size_t n);
 
-// By character, with the letters of case_table alike in both cases. From a malformed sequence on
-// the bytes count.
+// These compare characters, ignoring the case of the letters in case_table. From the first
+// malformed sequence on, they compare bytes.
 int utf8_casecmp(view a, view b);
 int n_utf8_casecmp(view a, view b, size_t n);
 int utf8_casecmp_table(view a, view b, const case_table& table);
 int ucs2_n_casecmp(std::u16string_view a, std::u16string_view b);
 
-int diff_pos(view a, view b); // the first byte that differs; -1 for equal texts
+int diff_pos(view a, view b); // position of the first byte that differs; -1 for equal texts
 
-// Whether the text begins with the keyword. With `rest` it gives what follows; without, the text
-// must end there.
+// Whether the text starts with the keyword. `rest` receives what follows; if it is null, nothing
+// may follow.
 bool match_prefix(view keyword, const char* text, const char** rest = nullptr);
 bool match_prefix_nocase(view keyword, const char* text, const char** rest = nullptr);
 
 bool is_true(view text); // "true" or "on" in any case
 
-// '*' in the pattern stands for any characters, "\2a" for an asterisk. Letters match in both cases.
+// In the pattern, '*' matches any characters and "\2a" an asterisk. Case is ignored.
 bool wildcard_match(view pattern, view text);
 
 // ---- Copies
 
 std::string copy(view text, size_t limit);
-std::string copy_utf8(view text, size_t limit); // a sequence that the limit would cut is left out
+std::string copy_utf8(view text, size_t limit); // leaves out a sequence that would exceed the limit
 std::string copy_utf8_valid(view text, size_t limit); // up to the first malformed sequence
 std::string collapse_blanks(view text);               // none at the ends, one between words
 id8 to_id8(view text);
@@ -161,29 +162,31 @@ id8 to_id8(view text);
 
 bool is_utf8(view text);                        // false for an empty one
 size_t put_utf8(char* out, char32_t character); // one to four bytes
-// The length of the well-formed sequence at the start of the text; 0 for none.
+// Length of the sequence at the start of the text; 0 if there is none or it is malformed.
 size_t get_utf8(std::string_view text, char32_t& character);
-// Takes the first character off the text, as upper case. A byte that belongs to no sequence gives a
-// value behind all characters.
+// Removes the first character and returns it in upper case. A malformed byte gives a value above
+// all characters.
 char32_t utf8_next(std::string_view& text);
 
 std::string latin1_to_utf8(view text, size_t limit = no_limit);
 std::u16string latin1_to_ucs2(view text, size_t limit = no_limit);
 std::string ucs2_to_utf8(std::u16string_view units, size_t limit = no_limit);
 size_t n_ucs2_to_utf8(const char16_t* units, size_t count, char* out, size_t room);
-std::string ucs2_to_latin1(std::u16string_view units, size_t limit = no_limit); // the low bytes
-// Characters above U+FFFF take two units. Leaves out malformed sequences, with all bytes from 0x80
-// up behind them.
+std::string ucs2_to_latin1(std::u16string_view units, size_t limit = no_limit); // keeps low bytes
+// Writes characters above U+FFFF as two units. Skips malformed sequences, and all bytes from 0x80
+// up that follow them.
 std::u16string utf8_to_ucs2(view text, size_t limit = no_limit);
-// From the first character on that Latin-1 lacks the text stays as it is, and debug output tells.
+// At the first character that Latin-1 lacks, these stop converting: they copy the rest unchanged
+// and report it as debug output.
 std::string to_latin1(view text, size_t limit = no_limit);
 std::string n_to_latin1(view text, size_t limit = no_limit);
 
-// The form of RFC 3492, without "xn--"; none when it would pass the limit. With case flags, one a
-// character, the letters tell which ones are meant as capitals.
+// Punycode (RFC 3492) without "xn--"; none if it would exceed the limit. With case_flags, one for
+// each character, the case of the output letters shows which characters were capitals.
 std::optional<std::string> punycode_encode(std::u32string_view text, size_t limit = no_limit,
                                            std::span<const bool> case_flags = {});
-// Of a label of a domain name; empty for an ASCII one, which needs none, and on failure.
+// Encodes a label of a domain name. Empty for an ASCII label, which needs no encoding, and on
+// failure.
 std::string punycode_encode_utf8(view label, size_t limit = no_limit);
 
 // ---- Escaping
@@ -191,13 +194,14 @@ std::string punycode_encode_utf8(view label, size_t limit = no_limit);
 std::string url_encode(view text, size_t limit = no_limit);
 std::string url_escape_light(view text, size_t limit = no_limit); // line ends and "%+<>{}" only
 std::string url_decode(view text, size_t limit = no_limit);       // zero bytes are dropped
-// "%XX" for the bytes that need it, and back. A '+' stays as it is, and zero bytes count.
+// Encode the bytes for which needs_it() is true as "%XX", and decode them. Unlike the URL
+// functions, these keep '+' and zero bytes.
 std::string percent_escape(view text, bool (*needs_it)(char));
 std::string percent_decode(view text);
 constexpr bool is_control(char c) { // of ASCII
     return static_cast<uint8_t>(c) < ' ' || c == 0x7f;
 }
-inline std::string escape_controls(view text) { // so that it can't end the line of a header
+inline std::string escape_controls(view text) { // so that the text can't end a header line
     return percent_escape(text, is_control);
 }
 constexpr std::string_view xml_entity(char c) { // empty for a character that needs none
@@ -221,40 +225,41 @@ std::string escape_quotes(view text, size_t limit = no_limit); // '\' before quo
 
 // ---- Hexadecimal texts
 
-// Pairs of digits up to another character or the end of the room, whose rest is cleared. The result
-// counts the bytes.
+// Converts pairs of digits up to any other character or the end of `to`, and sets the rest of `to`
+// to zero. Returns the number of bytes.
 size_t hex_to_bytes(view text, std::span<uint8_t> to, size_t* end = nullptr);
 std::optional<mac_addr> parse_mac(view text, size_t* end = nullptr); // 02-00-00-01-02-03
 
 // ---- Addresses
 
-// What a text tells of an address; false, and the address unspecified, when it is none.
+// An address read from a text. If the text isn't one, `valid` is false and the address unspecified.
 struct ip_text {
     bool valid = false;
     ip_addr address;
-    int prefix = 128; // its length in bits
-    size_t end = 0;   // where the address ends, or the error in strict texts
+    int prefix = 128; // length in bits
+    size_t end = 0;   // where the address ends, or where strict parsing failed
 
     explicit operator bool() const { return valid; }
 };
 
-// An address at the start of the text: IPv6, IPv6 in brackets, or IPv4. What follows is the
-// caller's, a ":5060" for instance; "/24" too, unless the prefix is asked for.
+// Reads an IPv4 or IPv6 address, the latter also in brackets, at the start of the text. Ignores
+// what follows it, such as ":5060", and also "/24" unless the prefix is to be read.
 enum class ip_prefix : uint8_t { ignored, read };
 ip_text to_ip(view text, ip_prefix prefix = ip_prefix::ignored);
 
-// Strictly IPv6 with nothing but a prefix behind it; the prefix is 0 when none is given.
+// Strict: nothing but a prefix length may follow the address. It is 0 if missing, and ignored after
+// a dotted address.
 ip_text to_ip6_prefix(view text);
 
 struct ipv4_text {
-    std::array<uint8_t, 4> address{}; // zeros when the text is none
+    std::array<uint8_t, 4> address{}; // zeros if the text isn't an address
     size_t end = 0;
 };
-ipv4_text to_ipv4(view text); // numbers above 255 count modulo 256
+ipv4_text to_ipv4(view text); // numbers above 255 are taken modulo 256
 
 } // namespace str
 
-// Whether the text begins with the lower-case keyword, in any case; `rest` as in match_prefix.
+// Like str::match_prefix, but the lower-case keyword matches text in any case.
 bool lib_match_prefix(const char* keyword, const char* text, const char** rest = nullptr);
 
 } // namespace tarv_os

@@ -31,7 +31,7 @@ static constexpr case_table make_lower_case() {
     for (char16_t c = 0; c < table.size(); ++c)
         table[c] = c;
     for (char16_t c = 0; c < table.size(); ++c)
-        if (upper[c] != c && upper[c] != 0x130) // the Turkish I with its dot is no capital i
+        if (upper[c] != c && upper[c] != 0x130) // U+0131 isn't the lower case of U+0130
             table[upper[c]] = c;
     return table;
 }
@@ -108,7 +108,7 @@ int utf8_casecmp_table(view a, view b, const case_table& table) {
         if (!size_a || !size_b)
             break;
         if ((size_a == 1) != (size_b == 1))
-            return size_a == 1 ? -1 : 1; // whatever the table makes of them
+            return size_a == 1 ? -1 : 1; // ASCII sorts first, whatever the table says
         const auto fold = [&](char32_t c) { return static_cast<int>(c < 0x800 ? table[c] : c); };
         if (const int difference = fold(in_a) - fold(in_b))
             return difference;
@@ -131,8 +131,8 @@ static char32_t next_of_pattern(std::string_view& pattern) {
     return '*';
 }
 
-// Only the last asterisk is ever tried again with a longer stretch of text, which keeps the time
-// below the product of both lengths.
+// On a mismatch, only the last asterisk is extended and tried again. This bounds the time by the
+// product of both lengths.
 bool wildcard_match(view pattern, view text) {
     std::string_view wanted = pattern, rest = text;
     std::string_view behind_asterisk, retry_at;

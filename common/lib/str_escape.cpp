@@ -4,7 +4,7 @@
 
 namespace tarv_os::str {
 
-// Puts pieces together until one doesn't fit.
+// Joins the pieces for all characters until one would exceed the limit.
 template <class Piece>
 static std::string join_pieces(std::string_view text, size_t limit, Piece piece_of) {
     std::string joined;
@@ -43,7 +43,7 @@ std::string percent_escape(view text, bool (*needs_it)(char)) {
     });
 }
 
-// The byte of the "%XX" at that place; -1 for none.
+// The byte encoded as "%XX" at that position; -1 if there is none.
 static int escaped_byte(std::string_view text, size_t at) {
     if (text[at] != '%' || at + 2 >= text.size())
         return -1;

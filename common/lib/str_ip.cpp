@@ -6,7 +6,7 @@ namespace tarv_os::str {
 
 namespace {
 
-// The groups of an IPv6 address as they are read, and where "::" stood among them.
+// Collects the groups of an IPv6 address, and the position of "::" among them.
 class ip6_groups {
 public:
     static constexpr size_t all = 8;
@@ -57,7 +57,8 @@ static char at(std::string_view text, size_t i) {
     return i < text.size() ? text[i] : '\0';
 }
 
-// Four numbers up to 255 with dots between them; 0, or the length.
+// Reads four numbers up to 255 separated by dots. Returns the length, or 0 if the text is
+// malformed.
 static size_t read_dotted(std::string_view text, std::array<uint8_t, 4>& address) {
     size_t end = 0;
     for (uint8_t& byte : address) {
@@ -73,8 +74,8 @@ static size_t read_dotted(std::string_view text, std::array<uint8_t, 4>& address
     return end;
 }
 
-// The address alone, without brackets and prefix, from found.end on, which moves as far as the text
-// can be read.
+// Reads an address without brackets and prefix, starting at found.end, which advances as far as the
+// text is valid.
 static bool read_address(std::string_view text, size_t max_digits, ip_text& found) {
     ip6_groups groups;
     size_t& end = found.end;
@@ -94,7 +95,7 @@ static bool read_address(std::string_view text, size_t max_digits, ip_text& foun
         while (hex_value(at(text, next + digits)) >= 0)
             ++digits;
         if (!digits)
-            break; // a ':' before it is not the address's
+            break; // a ':' before it isn't part of the address
         if (at(text, next + digits) == '.') {
             std::array<uint8_t, 4> v4;
             digits = read_dotted(text.substr(next), v4);
@@ -141,7 +142,7 @@ ip_text to_ip6_prefix(view text) {
     if (found && rest[0] == '/') {
         const bool dotted = text.substr(0, found.end).find('.') != text.npos;
         if (dotted)
-            return found; // IPv4 has no prefix length here
+            return found; // ignore the prefix length
         size_t digits;
         found.prefix = static_cast<int>(to_unsigned(rest.substr(1), 10, &digits));
         if (is_digit(at(rest, 1)) && digits <= 3 && found.prefix <= 128 &&

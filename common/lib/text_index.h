@@ -1,4 +1,5 @@
-// Finds objects by a text that several of them may share, in the order of a list that holds them.
+// Finds objects by a text key that several may share, in the order of their ranks, such as their
+// positions in a list.
 //
 //     struct phone {
 //         text_index<phone>::entry by_user;
@@ -16,14 +17,15 @@
 
 namespace tarv_os {
 
-// Owns none of its objects, and outlives their entries.
+// Doesn't own its objects, and must outlive their entries.
 template <class T>
 class text_index {
     using position = std::pair<std::string, uint64_t>;
     using table = std::multimap<position, T*>;
 
 public:
-    // The place of one object in one index. It goes with the object.
+    // The place of an object in one index. Usually a member of the object, so that both end
+    // together.
     class entry {
     public:
         entry() = default;
@@ -31,7 +33,8 @@ public:
         entry& operator=(const entry&) = delete;
         ~entry() { remove(); }
 
-        // In place of where it stood. Among those of one key the lowest rank comes first.
+        // Files the object under the key, and removes any previous entry. Among equal keys, the
+        // lowest rank comes first.
         void file(text_index& index, std::string key, uint64_t rank, T& object) {
             remove();
             table_ = &index.table_;
@@ -47,13 +50,13 @@ public:
         typename table::iterator at_;
     };
 
-    // Valid until an entry is filed or removed.
+    // The result is valid until an entry is filed or removed.
     auto find(std::string_view key) const {
         return std::ranges::subrange(table_.lower_bound({std::string(key), 0}),
                                      table_.upper_bound({std::string(key), UINT64_MAX})) |
                std::views::transform([](const auto& filed) -> T& { return *filed.second; });
     }
-    T* first(std::string_view key) const { // null for none
+    T* first(std::string_view key) const { // null if none
         const auto found = table_.lower_bound({std::string(key), 0});
         return found != table_.end() && found->first.first == key ? found->second : nullptr;
     }

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Takes the text up to one of the characters off the front, and leaves that character.
+// Removes and returns the text up to the first of the characters, which stays in `rest`.
 static std::string_view take_before(std::string_view& rest, std::string_view characters) {
     const size_t end = std::min(rest.find_first_of(characters), rest.size());
     const std::string_view taken = rest.substr(0, end);

@@ -1,11 +1,11 @@
-// Logins at a module that has no accounts and keeps no sessions.
+// Login for modules that have no accounts and keep no sessions.
 #pragma once
 
 #include "common/os/module.h"
 
 namespace tarv_os {
 
-// Lets in the administrators of the device, and answers their logouts; false for any other event.
+// Accepts administrators of the device and acknowledges logouts. Returns false for any other event.
 inline bool answer_admin_login(serial& module, serial& client, const event& e) {
     if (const auto* login = e.as<module_event_login>())
         module.send(client, module_event_login_result{.ok = login->admin});

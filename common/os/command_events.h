@@ -1,4 +1,4 @@
-// The conversation with a command stream: a command interpreter that is started, fed and read.
+// Events of a command stream: a command interpreter that is started, fed and read.
 #pragma once
 
 #include "common/lib/format.h"
@@ -10,19 +10,19 @@ namespace tarv_os {
 struct cmd_event_start {
     static constexpr event_type type{0xb01, "CMD_START"};
     packet data;       // the command
-    uint8_t flags = 0; // the interpreter's own
+    uint8_t flags = 0; // for the command interpreter
 };
 
 struct cmd_event_read {
     static constexpr event_type type{0xb02, "CMD_READ"};
-    uint32_t max = 0; // bytes that the reader takes
+    uint32_t max = 0; // the most bytes that the reader accepts
     void trace(trace_text& out) const { out.print("CMD_READ(%i)", max); }
 };
 
 struct cmd_event_read_result {
     static constexpr event_type type{0xb03, "CMD_READ_RESULT"};
     packet data;
-    bool complete = false; // nothing follows
+    bool complete = false; // no more data follows
 };
 
 struct cmd_event_write {

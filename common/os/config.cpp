@@ -18,7 +18,7 @@ static bool is_option(const char* word) {
     return word[0] == '/' || word[0] == '\\';
 }
 
-// Takes a word and those behind it up to the next option.
+// Takes the first word and all that follow up to the next option.
 static arguments take_group(arguments& words) {
     size_t size = 1;
     while (size < words.size() && !is_option(words[size]))
@@ -131,7 +131,7 @@ void config_context::take_form_field(arguments group, config_lines& lines) {
     } else if (std::strcmp(field, "del") != 0 || group.size() < 2) {
         form_option_unknown(group, lines);
     } else {
-        // What follows a control character would be a line of its own in the store.
+        // A control character would start a new line in the store, so drop it and what follows.
         const std::string deleted = str::url_decode(group[1]);
         const auto end = std::ranges::find_if(deleted, [](unsigned char c) { return c < 0x20; });
         lines.rem.append(" ").append(deleted.begin(), end);
@@ -147,7 +147,7 @@ bool config_context::config_result(serial& from) {
 
 // ---- Dynamic configuration
 
-// "config/@stun-server": of the element "config"; "stun-server": of the top element.
+// "config/@stun-server" is an attribute of the element "config", "stun-server" one of the root.
 static const char* find_dynamic_value(const xml_io& document, std::string key) {
     const size_t attribute = key.find('@');
     if (attribute == key.npos)
@@ -182,7 +182,7 @@ void config_context::dyn_config(const vars_notify& notice) {
             var->changed_ = lost = true;
         }
     }
-    // Sources that come later may have hidden values of the earlier ones.
+    // The lost value may have hidden one from an earlier source, so ask for those again.
     if (lost && watcher_ && the_vars)
         for (int earlier = source - 1; earlier >= 0; --earlier)
             the_vars->deliver("DYN-CONFIG", dynamic_sources[earlier], -1, *watcher_, earlier);

@@ -26,36 +26,39 @@ struct vars_notify;
 
 // What a submitted form changes in the stored command line of a module.
 struct config_lines {
-    std::string rem; // "rem SIP0 /port /trace": the options that it loses
-    std::string add; // "add SIP0 /port 5061": the options that it gets
+    std::string rem; // "rem SIP0 /port /trace": the options to remove
+    std::string add; // "add SIP0 /port 5061": the options to add
 };
 
-// An option; one without a context is set from code only. Names, keys and words are constants.
+// An option. Without a context only code can set it. It doesn't copy the names, keys and words that
+// it is given, so they must be constants.
 class config_var {
 public:
-    // The dynamic key names an attribute in the documents that DHCP brings: "config/@stun-server".
+    // The dynamic key names an attribute in configuration documents from DHCP:
+    // "config/@stun-server".
     config_var(config_context* context, const char* name, const char* dynamic_key = nullptr);
     config_var(const config_var&) = delete;
     virtual ~config_var() = default;
 
     const char* name() const { return name_; }
-    bool given() const { return given_; }     // by the last command line or from code
-    bool changed() const { return changed_; } // by the last operation on it
+    bool given() const { return given_; }     // set by the last command line or by code
+    bool changed() const { return changed_; } // whether the last operation changed the value
     void set_given() { given_ = true; }
     void clear_changed() { changed_ = false; }
 
     virtual void reset() = 0;
-    virtual void parse(arguments group) = 0; // its word with the values behind it
+    virtual void parse(arguments group) = 0; // the option's own word, then its values
     virtual void xml(xml_io& form, xml_io::index element) const = 0;
 
-    // A form comes in: prepare, then print for each field of the option, then print_extra.
+    // Called for a submitted form: prepare(), then print() for each field of the option, then
+    // print_extra().
     virtual void prepare() {}
     virtual void print(arguments group, config_lines& lines) = 0;
     virtual void print_extra(config_lines&) {}
 
 protected:
     friend class config_context;
-    virtual bool read_dyn(const char*) { return false; } // false when the text is no value
+    virtual bool read_dyn(const char*) { return false; } // false if the text is not a valid value
     virtual void clear_dyn() {}
 
     bool given_ = false;
@@ -65,14 +68,14 @@ private:
     const char* name_;
     const char* dynamic_key_;
     int dynamic_source_ = -1;
-    config_var* next_ = nullptr; // the one declared before
+    config_var* next_ = nullptr; // the option declared before this one
 };
 
 template <class T>
 class config_value : public config_var {
 public:
     const T& value() const { return value_; }
-    const T& in_force() const { return dynamic_ ? *dynamic_ : value_; } // what DHCP says goes first
+    const T& in_force() const { return dynamic_ ? *dynamic_ : value_; } // DHCP takes precedence
 
     void set(T value);
     void reset() final;
@@ -83,7 +86,7 @@ protected:
     config_value(config_context* context, const char* name, T value, const char* dynamic_key)
         : config_var(context, name, dynamic_key), default_(value), value_(std::move(value)) {}
 
-    virtual std::optional<T> read(const char* word) const = 0; // none when it is no value
+    virtual std::optional<T> read(const char* word) const = 0; // none if the word isn't valid
     virtual T alone() const = 0; // what the option means without a value
     virtual void write(xml_io& form, xml_io::index element, const char* attribute,
                        const T& value) const = 0;
@@ -124,10 +127,10 @@ private:
     void write(xml_io& form, xml_io::index element, const char* attribute,
                const bool& value) const override;
 
-    bool in_form_ = false; // the form has a value for it
+    bool in_form_ = false; // the submitted form has a value for it
 };
 
-// A C number; "/port" alone means 0.
+// A number as written in C: decimal, 0x or octal. "/port" alone means 0.
 class config_unsigned : public config_value<uint32_t> {
 public:
     config_unsigned(config_context* context, const char* name, uint32_t value = 0,
@@ -170,7 +173,7 @@ private:
                const ip_addr& value) const override;
 };
 
-// "/name" alone keeps the text.
+// "/name" alone leaves the text as it is.
 class config_text final : public config_value<text> {
 public:
     config_text(config_context* context, const char* name, const char* value = "",
@@ -192,16 +195,16 @@ private:
                const text& value) const override;
 };
 
-// One of several words.
+// An option whose value is one of several words.
 struct config_word {
     const char* name;
-    const char* text = nullptr; // in the form; none: the name
+    const char* text = nullptr; // shown in the form; null: the name is shown
 };
 
 class config_words : public config_value<uint32_t> {
 public:
     void offer(std::vector<config_word> words) { words_ = std::move(words); }
-    void set_text(std::string_view name); // the default for a word that is none of them
+    void set_text(std::string_view name); // an unknown name selects the default
     const char* chosen() const { return words_.at(in_force()).name; }
 
     void xml(xml_io& form, xml_io::index element) const final;
@@ -221,7 +224,7 @@ private:
     std::vector<config_word> words_;
 };
 
-// E counts the words from 0.
+// E numbers the words from 0.
 template <class E = uint32_t>
 class config_choice final : public config_words {
 public:
@@ -232,7 +235,7 @@ public:
                        dynamic_key) {
         static_assert(!std::is_enum_v<E> || N == enum_size<E>(), "a word for each value");
     }
-    // Its words are offered later.
+    // For words that are set later, by offer().
     config_choice(config_context* context, const char* name, E value = {})
         : config_words(context, name, {}, static_cast<uint32_t>(value), nullptr) {}
     E value() const { return static_cast<E>(config_words::value()); }
@@ -244,43 +247,43 @@ public:
 // The options of one object.
 class config_context {
 public:
-    // The watcher, if any, gets the dynamic values by vars_notify with context 0, and hands that to
-    // dyn_config.
+    // The watcher, if any, receives the values from DHCP as vars_notify events with context 0, and
+    // must pass them to dyn_config().
     explicit config_context(serial* watcher = nullptr);
     config_context(const config_context&) = delete;
     void declare(config_var& var);
 
-    void parse(arguments args); // options that the line doesn't name return to their defaults
+    void parse(arguments args); // options missing from the line return to their defaults
 
-    // The attributes and children of all options, newest declaration first.
+    // Writes the attributes and children of all options, last declared first.
     void xml_form(xml_io& form, xml_io::index element, arguments words) const;
 
-    // Takes a submitted form, whose words follow "form" in the command. What it changes goes, line
-    // by line, to the configuration store, or to the requester when there is none. The requester
-    // gets the new xml_info once config_result has counted all answers; until then other forms are
-    // refused, as is one whose lines are too long. Options are stored under the instance's name,
-    // those of a sub-object under its full name.
+    // Handles a submitted form; `words` are those after "form" in the command. Sends the changes
+    // line by line to the configuration store or, if there is none, to the requester. The requester
+    // receives the new xml_info() once config_result() has counted all answers. Until then other
+    // forms are refused, and so is a form whose lines are too long. `configuration_name` is the
+    // name of the instance, for a sub-object its full name.
     bool mod_form(serial& from, serial& requester, const char* configuration_name, arguments words,
                   serial* store = nullptr);
-    bool config_result(serial& from); // whether this was the last one
+    bool config_result(serial& from); // true for the last awaited answer
 
     void dyn_config(const vars_notify& document);
 
-    bool reset_required = false; // the form says so
+    bool reset_required = false; // shown in the form
     text error;                  // shown in the form
 
 protected:
     ~config_context() = default;
 
     virtual packet xml_info(arguments) { return {}; } // the answer to the form command
-    virtual void parse_option_unknown(arguments) {}   // with all words behind it
+    virtual void parse_option_unknown(arguments) {}   // the arguments start at the unknown option
     virtual void prepare_form() {}
     virtual void form_option_unknown(arguments /*group*/, config_lines&) {}
     virtual void print_extra(config_lines&) {}
-    virtual void dyn_config_changed() {} // also for modules to call when they have parsed
+    virtual void dyn_config_changed() {} // modules also call it themselves after parsing
 
 private:
-    config_var* find(const char* name) const; // null for none
+    config_var* find(const char* name) const; // null if there is no such option
     void take_form_field(arguments group, config_lines& lines);
 
     config_var* newest_ = nullptr;

@@ -12,7 +12,7 @@ static void add_option(config_lines& lines, const char* name, std::string_view v
         lines.add.append(" /").append(name).append(" ").append(value);
 }
 
-// ---- What all types share
+// ---- Common to all types
 
 template <class T>
 void config_value<T>::assign(T value) {
@@ -68,7 +68,7 @@ template class config_value<uint32_t>;
 template class config_value<ip_addr>;
 template class config_value<text>;
 
-// ---- Truth values
+// ---- Booleans
 
 std::optional<bool> config_bool::read(const char* word) const {
     return str::view(word) != "false" && str::view(word) != "0";
@@ -85,13 +85,15 @@ void config_bool::print(arguments group, config_lines&) {
 
 void config_bool::print_extra(config_lines& lines) {
     const std::string option = lib_string("/%s", name());
-    // Forms name the option without a value when its box is not checked.
+    // For an unchecked box, forms name the option without a value.
     if (in_form_ != default_ && str::contains(lines.rem + " ", option + " "))
         lines.add.append(" ").append(option);
 }
 
-// ---- Numbers and addresses are stored as the form has them; a blank or a line end would let more
-// options or commands in.
+// ---- Numbers and addresses
+
+// Stored as the form sends them. A value with a blank or line end is dropped: it could inject
+// options or commands.
 
 static void add_plain_option(config_lines& lines, const char* name, arguments group) {
     if (group.size() > 1 && std::ranges::none_of(str::view(group[1]), [](unsigned char c) {

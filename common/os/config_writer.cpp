@@ -56,7 +56,8 @@ std::string config_line_value(std::string_view form_value) {
         const bool escape = rest.size() > 2 && rest[0] == '%' && str::hex_value(rest[1]) >= 0 &&
                             str::hex_value(rest[2]) >= 0;
         const std::string_view one = rest.substr(0, escape ? 3 : 1);
-        for (const char c : escape ? str::url_decode(one) : std::string(one)) // '+' is a blank
+        // A '+' already stands for a blank, so it is kept.
+        for (const char c : escape ? str::url_decode(one) : std::string(one))
             append_to_word(word, c);
         rest.remove_prefix(one.size());
     }

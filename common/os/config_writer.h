@@ -1,5 +1,5 @@
-// The way of a submitted form into the configuration store: its lines, "write" and "activate" go
-// out one by one, and the form is answered when all their results are back.
+// Writes a submitted form to the configuration store: sends its lines, then "write" and "activate",
+// and answers the form when all results have arrived.
 //
 //     packet on_form(arguments words, serial& requester) {
 //         if (!writer_.busy())
@@ -16,19 +16,19 @@
 
 namespace tarv_os {
 
-// A member of the serial that sends the lines and gets the MODULE_CONFIG_RESULTs.
+// A member of the serial that sends the lines and receives the MODULE_CONFIG_RESULT events.
 class config_writer {
 public:
     // The lines, then "write" and "activate", to the store or, without one, to the requester.
     void write(serial& from, const serial_ref& requester, const std::vector<std::string>& lines,
                serial* store = nullptr);
-    // A single line, which is counted like the others.
+    // Sends a single line, whose result is counted too.
     void send_line(serial& from, const serial_ref& requester, std::string_view line,
                    serial* store = nullptr, context_t context = 0);
 
-    bool busy() const;                      // results are awaited, from somebody who is still there
-    bool count_result();                    // whether this was the last one
-    void answer(serial& from, packet data); // MODULE_CMD_RESULT to the requester, unless it is gone
+    bool busy() const;                      // results are awaited, and the store still exists
+    bool count_result();                    // true for the last awaited result
+    void answer(serial& from, packet data); // MODULE_CMD_RESULT to the requester, if it exists
     const serial_ref& requester() const { return requester_; }
 
 private:
@@ -37,11 +37,11 @@ private:
     int awaited_ = 0;
 };
 
-// A value of a form, decoded, as one word of a line. What would end the word or the line, or make
-// an option or a quotation of it, stays encoded.
+// Decodes a form value and makes it a single word of a configuration line. Characters that would
+// end the word or line, or start an option or a quotation, stay encoded.
 std::string config_line_value(std::string_view form_value);
 
-// The same for a value that is not to be decoded.
+// The same for a value that isn't URL-encoded.
 std::string config_line_word(std::string_view value);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Lists, sets and maps whose elements are the objects of a memory class:
+// Allocator for lists, sets and maps whose elements count as objects of a memory class:
 //
 //     std::list<trunk_line, counted_as<"dectmaster_trunk_cfg", trunk_line>> lines;
 #pragma once
@@ -15,7 +15,7 @@ struct memory_class_name {
     char text[48] = {};
 };
 
-// For containers that allocate one node for each element.
+// Only for containers that allocate one node per element.
 template <memory_class_name name, class T>
 struct counted_as {
     using value_type = T;

@@ -1,4 +1,4 @@
-// Diagnostic text for the report, failures that end the run, and reports of notable moments.
+// Debug text for the report, fatal errors that end the run, and checkpoints that scripts expect.
 #pragma once
 
 #include "common/lib/format.h"
@@ -13,7 +13,7 @@ class serial;
 
 namespace debug {
 
-// One block of debug text of at most 1999 characters.
+// Prints at most 1999 characters as one block of debug text.
 void vprintf(const char* format, format_values values);
 
 template <class... Values>
@@ -21,15 +21,15 @@ void printf(format_for<Values...> format, const Values&... values) {
     vprintf(format.text, pack_values(values...));
 }
 
-void print(std::string_view text); // as it is, of any length
+void print(std::string_view text); // unformatted, of any length
 
 // "SENDER -> RECEIVER " with the event's trace text, and the bytes of its packet.
 void trace_event(const serial& sender, const serial& receiver, const event& e);
-void print_event(const event& e);  // its trace text
-bool dump_packet(const packet& p); // false for none
+void print_event(const event& e);  // prints its trace text
+bool dump_packet(const packet& p); // false if there is no packet
 void hexdump(const void* address, size_t size);
 
-// Offers an IP packet for capturing; nothing records it here.
+// Offers an IP packet to a packet capture. The simulated system records nothing.
 struct traced_packet {
     ip_addr source, destination;
     uint8_t protocol;
@@ -41,14 +41,14 @@ void packet_trace(const traced_packet& header, const packet& bytes);
 
 } // namespace debug
 
-// Ends the run with that error in the report and on the console, and exit status 1.
+// Ends the run: writes the error to the report and the console, and exits with status 1.
 [[noreturn]] void fail(const char* error);
 
-// An inconsistency inside the system: "ASSERT: TAG" in the report, then fail(tag).
+// For an internal inconsistency: writes "ASSERT: TAG" to the report, then calls fail(tag).
 [[noreturn]] void assertion_failed(const char* tag);
 
-// Reports a notable moment, which the script must expect at this point. Destructors report the name
-// of their class behind an underscore.
+// Reports a checkpoint, which the script must expect at this point. Destructors report the name of
+// their class with a leading underscore.
 void watch(const char* moment);
 
 } // namespace tarv_os

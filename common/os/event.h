@@ -9,8 +9,8 @@
 //         void trace(trace_text& out) const; // only where a trace shows more than the name
 //     };
 //
-// A member `packet data` is dumped behind the trace text, as is another packet that the class names
-// with `static constexpr auto dumped = &its_class::its_packet`.
+// A member `packet data` is dumped after the trace text. For a packet of another name, declare
+// `static constexpr auto dumped = &its_class::its_packet`.
 #pragma once
 
 #include "common/os/memory.h"
@@ -30,23 +30,25 @@ class packet;
 class serial;
 class trace_text;
 
-// A value that an object hands out and gets back with a timer, a binding or an answer: a number
-// from a counter or the address of something that outlives it. As wide as a pointer.
+// A value that an object passes along with a timer, a binding or a request, and gets back with the
+// time-out, event or answer: a number from a counter, or the address of something that outlives it.
+// As wide as a pointer.
 using context_t = uintptr_t;
 
 // Bits 8 to 15 of the number name the family, bits 0 to 7 the event within it.
 struct event_type {
     uint32_t number;
-    const char* name = nullptr; // the trace text; none traces the number
+    const char* name = nullptr; // the trace text; null: the number is traced
     bool query = false;
 };
 
-// The type of a question that its receiver answers at once, in the asker's own event.
+// The type of a query, which its receiver answers at once by filling in the same event.
 struct query_type : event_type {
     constexpr query_type(uint32_t number, const char* name) : event_type{number, name, true} {}
 };
 
-// The interfaces that a serial may offer beside its own, by the numbers that configurations use.
+// Interfaces that a serial may offer in addition to its own, with the numbers used in
+// configurations.
 enum class interface_id {
     signaling = 3,
     ethernet_if = 4,
@@ -67,12 +69,12 @@ enum class interface_id {
 
 namespace detail {
 
-// One event with its way through the queue.
+// An event and its routing through the queue.
 struct event_record {
     const event_type* type;
-    serial* sender = nullptr; // for comparing only: it may be gone
+    serial* sender = nullptr; // only for comparison: it may no longer exist
     serial* receiver = nullptr;
-    uint64_t receiver_number = 0; // tells whether it is still the same serial
+    uint64_t receiver_number = 0; // tells whether the receiver is still the same serial
     context_t context = 0;
     event_record* next = nullptr; // in the queue
 
@@ -112,8 +114,8 @@ struct event_of final : event_record {
 template <class E>
 concept event_class = std::is_base_of_v<event_type, std::remove_const_t<decltype(E::type)>>;
 
-// Owns one event of any class, or none. Move it to pass it on or to keep it; a second receiver
-// gets a clone.
+// Owns one event of any class, or none. Move it to pass it on or to keep it; clone it for a second
+// receiver.
 class event {
 public:
     event() = default;
@@ -123,7 +125,7 @@ public:
     explicit operator bool() const { return record_ != nullptr; }
     event clone() const;
 
-    // The event as one of that class; null for any other.
+    // The event's content if it is of that class, else null.
     template <event_class E>
     E* as() {
         return is<E>() ? &static_cast<detail::event_of<E>&>(*record_).payload : nullptr;
@@ -143,7 +145,7 @@ public:
     const packet* data() const { return record_ ? record_->data() : nullptr; }
     const std::type_info& record_class() const { return typeid(*record_); } // detail::event_of<E>
 
-    // What the receiver gave when it was bound as the sender's user; 0 between others.
+    // The context given when the receiver was bound as the sender's user; 0 if it isn't.
     context_t context() const { return record_ ? record_->context : 0; }
 
 private:
@@ -154,19 +156,20 @@ private:
     std::unique_ptr<detail::event_record> record_;
 };
 
-// An object has closed: sent by the object to its owner, or by a user to the provider of an
-// object. The receiver looks it up among its own and deletes it.
+// An object has closed. The object sends this to its owner, or a user sends it to the provider of
+// an object. The receiver looks the object up among its own and deletes it.
 struct serial_event_close {
     static constexpr event_type type{0x100, "SERIAL_CLOSE"};
     serial* closing = nullptr;
 };
 
-// A serial that may be gone by the time it is wanted, as for an answer that comes late.
+// Refers to a serial that may no longer exist when it is needed, such as the receiver of a late
+// answer.
 class serial_ref {
 public:
     serial_ref() = default;
-    serial_ref(serial* to); // a serial that is gone already counts as null
-    serial* get() const;    // null when it is gone
+    serial_ref(serial* to); // null if the serial no longer exists
+    serial* get() const;    // null if it no longer exists
 
 private:
     friend class serial;
@@ -179,28 +182,30 @@ class serial {
 public:
     explicit serial(const char* name, uint16_t level = 0, bool traced = false,
                     module_entity* owner = nullptr);
-    serial(const serial& parent, const char* name, uint16_t level); // of the parent's module
+    serial(const serial& parent, const char* name, uint16_t level); // in the parent's module
     serial(const serial&) = delete;
     serial& operator=(const serial&) = delete;
 
-    // Events that still wait for it are dropped; those that it sent still arrive.
+    // Drops the events still queued for it. Events that it sent still arrive.
     virtual ~serial();
 
-    // The object's interface of that number or null, exactly as its class: use get_interface<I>().
+    // The object's interface with that number, or null. The pointer has exactly the interface's
+    // type: use get_interface<I>().
     virtual void* get_interface(interface_id) { return nullptr; }
 
-    // What the handler doesn't move out of the event dies with it. The sender may be gone.
+    // Whatever the handler doesn't move out of the event is destroyed with it. The sender may no
+    // longer exist.
     virtual void serial_event(serial* sender, event& e);
     virtual void serial_timeout(context_t context);
     virtual void serial_timeoutx(p_timer& timer, context_t context);
 
-    // Hands an event to a serial by way of the queue: no handler runs before this returns. An
-    // event for a serial that is gone is dropped.
+    // Queues an event for a serial: no handler runs before this returns. An event for a serial that
+    // no longer exists is dropped.
     void send(serial& receiver, event e);
-    void send(const serial_ref& receiver, event e); // nothing when it is gone
+    void send(const serial_ref& receiver, event e); // does nothing if it no longer exists
     void send_bound(event e);                       // to the bound user; nothing without one
 
-    // Puts a question, which comes back answered: the receiver's handler runs at once.
+    // Sends a query and returns it with the answer: the receiver's handler runs at once.
     template <event_class Q>
     Q ask(serial& receiver, Q question) {
         static_assert(std::is_same_v<decltype(Q::type), const query_type>);
@@ -208,13 +213,13 @@ public:
         ask(receiver, e);
         return std::move(*e.as<Q>());
     }
-    void ask(serial& receiver, event& question); // also passes another's question on
+    void ask(serial& receiver, event& question); // also to forward another object's query
 
-    // Queues an event past the receiver's watcher.
+    // Queues an event, bypassing the receiver's watcher.
     void post(serial& receiver, event e);
 
-    // The user gets what this serial sends to it together with the context. False when there is a
-    // living user already.
+    // From now on the user receives the context with each event that this serial sends to it.
+    // Returns false if a living user is already bound.
     bool bind(serial& user, context_t context);
     void unbind();
 
@@ -224,10 +229,10 @@ public:
     serial* user() const { return user_.get(); }
     context_t user_context() const { return user_context_; }
 
-    trace_switch trace; // also shows every event that it sends
+    trace_switch trace; // while on, each event that it sends is traced
 
-    event_watcher* watcher = nullptr;        // sees the events for this serial in its place
-    event_watcher* delete_watcher = nullptr; // hears when it is destroyed
+    event_watcher* watcher = nullptr;        // receives the events for this serial instead of it
+    event_watcher* delete_watcher = nullptr; // is notified when this serial is destroyed
 
 private:
     friend class event_queue;
@@ -240,13 +245,14 @@ private:
     module_entity* owner_;
     serial_ref user_;
     context_t user_context_ = 0;
-    uint64_t number_; // no other serial ever has it
+    uint64_t number_; // never used for another serial
 };
 
-// Stands between the senders and a serial, and answers for it.
+// Receives the events for a serial and answers in its place.
 class event_watcher {
 public:
-    // The sender's own event; it is not queued, and what the watcher leaves in it dies with it.
+    // Called with the sender's own event, which is not queued. What the watcher leaves in it is
+    // destroyed with it.
     virtual void event_sent(serial& receiver, serial& sender, event& e) = 0;
     virtual void serial_destroyed(serial& gone) = 0;
 
@@ -254,26 +260,26 @@ protected:
     ~event_watcher() = default;
 };
 
-// Whether the address is that of a living serial.
+// Whether a living serial has this address.
 bool serial_is_alive(const serial* candidate);
 
-// Deletes the object that closes, unless it is gone already: for who owns whatever names itself.
+// Deletes the closing object if it still exists. For owners that accept any object that names
+// itself.
 void delete_closed(const serial_event_close& e);
 void delete_closed(const event& e); // nothing for another event
 
-// The serial as an object of that class; null when it is gone or of another class.
+// The serial as that class. Null if it no longer exists or is of another class.
 template <class Object>
 Object* alive_as(serial* candidate) {
     return serial_is_alive(candidate) ? dynamic_cast<Object*>(candidate) : nullptr;
 }
 
-// Delivers all waiting events, oldest first, those that the handlers send included.
+// Delivers all waiting events, oldest first, including those sent by the handlers.
 void serial_queue_run();
 
-// The serial that deletes modules and other objects without an owner of their own when they send
-// it SERIAL_CLOSE.
+// Modules and other objects without an owner send SERIAL_CLOSE to this serial, which deletes them.
 serial& close_receiver();
-void set_close_receiver(serial* receiver); // null: the built-in one again
+void set_close_receiver(serial* receiver); // null restores the built-in one
 
 // The interface of a serial, or null: get_interface<file_provider>(*serial).
 template <class I>

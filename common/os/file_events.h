@@ -1,5 +1,5 @@
-// The requests that users of files and directories send, and their answers. The provider takes
-// those that name a path, the file or directory object all others.
+// Requests to files and directories, and their answers. The provider handles requests that name a
+// path, a file or directory object all others.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -45,7 +45,7 @@ struct file_event_open {
     static constexpr event_type type{0x2600, "FILE_OPEN"};
     text name;
     uint32_t flags = 0; // of file_flag
-    uint32_t size = 0;  // that will be written, if known
+    uint32_t size = 0;  // expected size of the file, if known
     void trace(trace_text& out) const;
 };
 
@@ -55,8 +55,7 @@ struct file_event_open_result {
     void trace(trace_text& out) const { trace_result(out, type, result); }
 };
 
-// Asks a file to close; it answers with the same event, which it also sends when it closes of
-// itself.
+// Asks a file to close. It answers with the same event, and also sends it when it closes unasked.
 struct file_event_close {
     static constexpr event_type type{0x2602, "FILE_CLOSE"};
     file_close_reason reason = file_close_reason::user;
@@ -107,7 +106,7 @@ struct file_event_fstat_result {
     static constexpr event_type type{0x260a, "FILE_FSTAT_RESULT"};
     file_result result = file_result::success;
     uint32_t size = 0;
-    int64_t created = 0; // in seconds since 1970, as all times
+    int64_t created = 0; // all times are in seconds since 1970
     int64_t modified = 0;
     void trace(trace_text& out) const { trace_result(out, type, result); }
 };
@@ -117,7 +116,7 @@ struct file_event_fstat_result {
 struct file_event_opendir {
     static constexpr event_type type{0x260b, "FILE_OPENDIR"};
     text name;
-    uint32_t order = 0; // in which the provider sorts the entries
+    uint32_t order = 0; // sort order of the entries
 };
 
 struct file_event_opendir_result {
@@ -132,14 +131,14 @@ struct file_event_readdir {
 
 struct file_event_readdir_result {
     static constexpr event_type type{0x260e, "FILE_READDIR_RESULT"};
-    text name; // of the next entry; none behind the last
+    text name; // of the next entry; none after the last
     bool directory = false;
     uint32_t size = 0;
     int64_t created = 0;
     int64_t modified = 0;
 };
 
-// Closes a directory like file_event_close a file.
+// Like file_event_close, for a directory.
 struct file_event_closedir {
     static constexpr event_type type{0x260f, "FILE_CLOSEDIR"};
     file_close_reason reason = file_close_reason::user;

@@ -1,4 +1,4 @@
-// The requests by which an owner keeps records in the flash memory, and their answers.
+// Requests to store records in the flash memory, and their answers.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -17,13 +17,13 @@ struct flash_event_collect_records_result {
 struct flash_event_create_record {
     static constexpr event_type type{0x1e02, "FLASH_CREATE_RECORD"};
     packet data;
-    context_t context = 0; // comes back with the result
+    context_t context = 0; // returned with the result
 };
 
 struct flash_event_create_record_result {
     static constexpr event_type type{0x1e03, "FLASH_CREATE_RECORD_RESULT"};
-    packet data;         // as it was stored
-    uint32_t record = 0; // names it from now on
+    packet data;         // as stored
+    uint32_t record = 0; // identifies the record from now on
     context_t context = 0;
 };
 

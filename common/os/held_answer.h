@@ -1,4 +1,4 @@
-// The answer to a command that starts something, and is answered when that has ended.
+// The delayed answer to a command that starts an operation and is answered when that has ended.
 #pragma once
 
 #include "common/os/module.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// A member of whoever can do one such thing at a time.
+// For an object that runs one such operation at a time.
 class held_answer {
 public:
     using maker = std::function<packet(bool ok)>;
@@ -17,9 +17,9 @@ public:
         answer_ = std::move(answer);
     }
     bool held() const { return static_cast<bool>(answer_); }
-    void drop() { answer_ = nullptr; } // nothing has started
+    void drop() { answer_ = nullptr; } // for an operation that didn't start
 
-    // The requester may have gone. While the answer is made, it isn't held any more.
+    // Answers the requester if it still exists. held() is already false while `maker` runs.
     void give(serial& from, bool ok) {
         if (const maker answer = std::exchange(answer_, nullptr))
             from.send(requester_, module_event_cmd_result{.data = answer(ok)});

@@ -1,7 +1,7 @@
-// What the operating system knows of time, chance and the device.
+// Kernel services: time, random numbers, and data about the device.
 //
-// Every call may be answered by the script that runs, so each one counts: never ask ahead, twice or
-// for a value that is not needed.
+// The running script may answer every call, so each one counts: never call ahead of time, twice, or
+// for a value that isn't needed.
 #pragma once
 
 #include "common/lib/identifiers.h"
@@ -24,35 +24,35 @@ void set_date(int64_t seconds);
 std::tm get_utc_date();
 std::tm get_local_date();
 int64_t get_local_date64();
-int32_t get_local_offset(); // of local time against UTC, in seconds
+int32_t get_local_offset(); // local time minus UTC, in seconds
 int64_t local_to_date(const std::tm& local);
 
 uint32_t get_random();
 guid create_guid();
 uint32_t box_unique_id();
-// A number that no earlier request of the device had. The simulated kernel is not asked for it by
-// a step, and always says 1: scripts compare the bytes of messages.
+// Unique among all requests of the device. The simulated kernel always returns 1 and expects no
+// script step, because scripts compare the bytes of messages.
 uint32_t request_number();
-int increment(int& counter); // the value before
+int increment(int& counter); // returns the old value
 
-void mode(const char* module, const char* name); // announces a mode of a module
-std::optional<std::string> get_mode(const char* module, const char* name); // asks for one
+void mode(const char* module, const char* name); // reports a mode of a module
+std::optional<std::string> get_mode(const char* module, const char* name); // asks for a mode
 
 // The budget of processing power.
-int srtp_mips(); // what one protected media stream costs
+int srtp_mips(); // cost of one encrypted media stream
 bool alloc_mips(int n);
 void free_mips(int n);
 
 void change_irql();
 
-mac_addr get_mac_addr(); // a free one for a new interface
-mac_addr get_mac();      // the device's own
+mac_addr get_mac_addr(); // an unused one for a new interface
+mac_addr get_mac();      // that of the device
 
 std::string get_device_name(); // empty: it has none
 int get_device_type();
 bool linux_available();
-bool uses_host_address(); // an interface is reached under the address of the host that runs it
-uint32_t get_enterprise_number(); // 0: the maker's own
+bool uses_host_address();         // interfaces have the address of the host that runs the device
+uint32_t get_enterprise_number(); // 0: that of the vendor
 
 const char* get_version_long();
 const char* get_version();

@@ -1,4 +1,4 @@
-// What modules report to the system's log.
+// Events that modules send to the system's log.
 #pragma once
 
 #include "common/lib/format.h"
@@ -29,10 +29,10 @@ log_event_packet log_event_packet_printf(const char* source, uint32_t number,
 log_event_packet log_event_packet_va(const char* source, uint32_t number, const char* format,
                                      format_values values);
 
-// The same around a text of any length, of which the debug output shows the beginning.
+// The same with a text of any length. The debug output shows only its beginning.
 log_event_packet log_event_packet_prefix(const char* source, uint32_t number, packet line);
 
-// A fault that lasts until it is cleared under the same code and source.
+// An alarm, which lasts until it is cleared with the same code and source.
 struct log_event_alarm {
     static constexpr event_type type{0xc02, "LOG_ALARM"};
     uint32_t code = 0;
@@ -40,7 +40,7 @@ struct log_event_alarm {
     text source;
     uint32_t number = 0;
     packet details;   // XML
-    text style_sheet; // that shows the details
+    text style_sheet; // to display the details
     void trace(trace_text& out) const { out.print("LOG_ALARM 0x%x", code); }
 };
 
@@ -58,7 +58,7 @@ struct log_event_error {
     text source;
     uint32_t number = 0;
     packet details;   // XML
-    text style_sheet; // that shows the details
+    text style_sheet; // to display the details
     void trace(trace_text& out) const { out.print("LOG_ERROR 0x%x", code); }
 };
 

@@ -1,5 +1,5 @@
-// Named memory classes, whose live objects scripts count, and shared data blocks with the texts
-// and octet strings over them.
+// Named memory classes, whose live objects scripts count; shared data blocks; and texts and octet
+// strings stored in them.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -17,15 +17,15 @@ class serial;
 
 // ---- Memory classes
 
-// The live objects of all classes that were registered under one name.
+// A memory class: counts the live objects of all C++ classes registered under its name.
 class mem_client {
 public:
     using describe_function = void (*)(const void* object, packet& into);
 
     void* alloc(size_t size); // zeroed storage for one object
 
-    // A serial's storage is not used again while events from before wait in the queue, so that no
-    // new object is mistaken for the sender of an old event.
+    // The storage of a serial is not reused while older events wait in the queue: a new object at
+    // the same address would be mistaken for the sender of an old event.
     enum class storage { at_once, after_waiting_events };
     void free(void* object, storage reuse = storage::at_once) noexcept;
 
@@ -50,15 +50,15 @@ private:
     block* oldest_ = nullptr;
     size_t live_ = 0;
     uint32_t allocations_ = 0;
-    mem_client* next_ = nullptr; // the one registered before
+    mem_client* next_ = nullptr; // the one registered before this one
 };
 
-// The client of that name; a repeated registration raises its object size. Clients live as long
-// as the program.
+// The memory class of that name. Registering it again raises its object size. It lives until the
+// program ends.
 mem_client& mem_init(const char* name, size_t object_size,
                      mem_client::describe_function describe = nullptr);
 
-// Upper-case letters of the name asked for also match lower-case ones.
+// Upper-case letters in `name` also match lower-case ones.
 bool mem_client_count_is(const char* name, size_t count);
 void mem_clients_dump();
 void mem_client_dump(const char* name, packet& into);
@@ -75,9 +75,8 @@ uint16_t mem_stamp(const T* object) {
         return mem_stamp_of_block(object);
 }
 
-// Puts the objects of a class into the memory class of that name, from the start of the program
-// on. Stands in the class: MEM_CLASS(sip_call, "sip_call"). A derived class needs a line of its
-// own.
+// Allocates the objects of a C++ class from a named memory class, which exists from program start.
+// Use inside the class: MEM_CLASS(sip_call, "sip_call"). A derived class needs its own line.
 #define MEM_CLASS(type, name) MEM_CLASS_DESCRIBED(type, name, nullptr)
 
 // The same with a function that describes a live object in dumps.
@@ -96,15 +95,17 @@ uint16_t mem_stamp(const T* object) {
                                          : ::tarv_os::mem_client::storage::at_once);               \
     }
 
-// Registers a class before the program's entry point runs, used or not.
+// Registers a class before main() runs, even if it is never used.
 template <class T>
 struct mem_class_at_start {
     static inline mem_client& client = T::memory_client();
 };
 
-// ---- Data blocks: reference-counted bytes behind a small header, on which texts, octets and
-// packets are built; all others use these. Operations take and return pointers to the data; null is
-// a valid empty block.
+// ---- Data blocks
+
+// Reference-counted bytes with a small header in front, from which texts, octets and packets are
+// built. Use those instead. Functions take and return pointers to the data; null is a valid empty
+// block.
 
 uint8_t* mem_block_alloc(size_t length);
 uint8_t* mem_block_alloc_copy(const void* source, size_t length);
@@ -119,11 +120,11 @@ size_t mem_block_length(const uint8_t* block);
 size_t mem_block_capacity(const uint8_t* block);
 unsigned mem_block_refcount(const uint8_t* block); // references beyond the first
 
-// A text that its copies share. None differs from the empty text.
+// A string that its copies share. It can be none, which differs from the empty text.
 class text {
 public:
     text() = default;
-    text(const char* source); // none for null
+    text(const char* source); // null makes none
     text(std::string_view source);
     text(const std::string& source) : text(std::string_view(source)) {}
     static text unless_empty(std::string_view source) {
@@ -134,7 +135,7 @@ public:
     text& operator=(text other) noexcept;
     ~text();
 
-    explicit operator bool() const { return block_ != nullptr; } // not none
+    explicit operator bool() const { return block_ != nullptr; } // whether it isn't none
     const char* c_str() const { return block_ ? reinterpret_cast<const char*>(block_) : ""; }
     const char* or_null() const { return reinterpret_cast<const char*>(block_); }
     size_t size() const { return block_ ? mem_block_length(block_) - 1 : 0; }
@@ -142,7 +143,8 @@ public:
     std::string_view view() const { return {c_str(), size()}; }
     operator std::string_view() const { return view(); }
 
-    // Two nones are equal; none equals no other text. In here they leave other comparisons alone.
+    // None equals only none. The operators are friends defined here so that they don't affect
+    // comparisons of other types.
     friend bool operator==(const text& a, const text& b);
     friend bool operator==(const text& a, std::string_view b) { return a && a.view() == b; }
     friend bool operator==(const text& a, const char* b) {
@@ -172,7 +174,7 @@ public:
     const uint8_t* begin() const { return data(); }
     const uint8_t* end() const { return data() + size(); }
 
-    uint8_t* edit(); // the bytes for writing, no longer shared
+    uint8_t* edit(); // returns the bytes for writing, after copying shared ones
     void append(const void* source, size_t n);
     void insert(size_t position, const void* source, size_t n);
     void erase(size_t position, size_t n);

@@ -9,9 +9,9 @@
 namespace tarv_os {
 
 constexpr size_t max_string = 255;
-static const std::vector<uint32_t> instance{0}; // what names of scalars end with
+static const std::vector<uint32_t> instance{0}; // last part of a scalar's name
 
-// Which alternative of mib_value, and of mib_group::storage, holds values of a type.
+// Index of the alternative of mib_value and mib_group::storage that holds values of this type.
 static size_t alternative(mib_type type) {
     switch (type) {
     case mib_type::none:
@@ -193,9 +193,9 @@ oid mib_group::make_oid(const mib_cell& cell) const {
     return made;
 }
 
-// ---- Changes
+// ---- Setters
 
-// Where the variable keeps its value; null when it is of another kind.
+// Where the variable keeps its value. Null if the variable doesn't exist or holds another type.
 template <class T>
 T* mib_group::value_of(uint8_t id) {
     const variable* v = find(id);

@@ -1,4 +1,5 @@
-// Management variables that modules publish to the SNMP agent, and the events between the two.
+// Management variables that modules offer to the SNMP agent, and the events between modules and
+// agent.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -26,40 +27,40 @@ enum class mib_type : uint8_t {
     opaque = 9,
 };
 
-// The error status of SNMP.
+// SNMP error status.
 enum class mib_error : uint8_t { none = 0, no_such_name = 2, read_only = 4, general = 5 };
 
 using mib_value = std::variant<std::monostate, uint32_t, octets, oid, ip_addr>;
 
-// A value as it travels to the agent.
+// A value in the form in which it is sent to the agent.
 struct mib_var {
     mib_type type = mib_type::none;
     mib_value value;
 
     packet to_packet() const;
-    static mib_var from_packet(packet from); // of type none when it is cut or too long
+    static mib_var from_packet(packet from); // type none if it is truncated or too long
 };
 
-// A variable's full name with its value.
+// A variable's full name and its value.
 struct mib_binding {
     oid name;
     mib_var var;
 };
 
-// Where a table's cell lies below the table's prefix.
+// Position of a table cell below the table's prefix.
 struct mib_cell {
     uint32_t column;
     std::vector<uint32_t> row;
 };
 
-// The variables below one prefix. Their values live in variables of the module, which outlive the
-// group.
+// The variables below one prefix. Their values are stored in the module, in variables that must
+// outlive the group.
 class mib_group {
 public:
-    // Scalars are asked for by full names, a table's rows by column.
+    // Scalars are requested by full name, the rows of a table by column.
     enum class kind : uint8_t { scalars, table };
     enum class access : uint8_t { none = 0, read = 1, write = 2, read_write = 3 };
-    // None for a column whose values come from elsewhere.
+    // Nothing (monostate) for a column whose values are computed.
     using storage = std::variant<std::monostate, uint32_t*, octets*, oid*, ip_addr*>;
     struct variable {
         uint8_t id; // the arc below the prefix, not 0
@@ -68,28 +69,28 @@ public:
         access allowed = access::read;
     };
 
-    mib_group(kind kind, const oid& prefix, std::vector<variable> variables); // clears the values
+    mib_group(kind kind, const oid& prefix, std::vector<variable> variables); // resets all values
 
-    // Tells the agent which names below the prefix, from one id to another, it gets from the
-    // sender; without these all. Nothing happens when there is no agent.
+    // Registers with the agent: it will request the names below the prefix from the sender, either
+    // those with ids `from` to `to` or, if both are 0, all. Does nothing without an agent.
     void register_mib(serial* agent, serial* sender, context_t context, uint32_t from = 0,
                       uint32_t to = 0) const;
 
     // ---- Scalars: "prefix.id.0"
     std::optional<mib_binding> get(const oid& name) const;
-    std::optional<mib_binding> get_next(const oid& name) const; // in the order of the variables
+    std::optional<mib_binding> get_next(const oid& name) const; // in declaration order
 
     // ---- Tables
     std::optional<mib_var> get_by_id(uint8_t id) const;
-    std::optional<mib_var> get_var(uint8_t id, mib_value value) const; // typed like that column
+    std::optional<mib_var> get_var(uint8_t id, mib_value value) const; // typed as in that column
     std::optional<mib_cell> split_oid(const oid& name) const;
     oid make_oid(const mib_cell& cell) const;
 
-    // ---- Changing a value; false when its type or size doesn't fit.
+    // ---- Setters: false if the value's type or size doesn't fit
     bool set_text(uint8_t id, std::string_view text);
     bool set_bytes(uint8_t id, std::span<const uint8_t> bytes); // at most 255
     bool set_oid(uint8_t id, std::span<const uint32_t> arcs);
-    bool bind_value(uint8_t id, uint32_t& at); // a number that lives elsewhere from now on
+    bool bind_value(uint8_t id, uint32_t& at); // from now on reads the number from another variable
 
 private:
     const variable* find(uint32_t id) const;
@@ -111,9 +112,9 @@ struct mib_event_start {
 
 struct mib_event_register {
     static constexpr event_type type{0xd01, "MIB_REGISTER"};
-    context_t context = 0; // comes with each request
+    context_t context = 0; // returned with each request
     oid prefix;
-    uint32_t from = 0; // ids; 0: all
+    uint32_t from = 0; // range of ids; 0: all
     uint32_t to = 0;
     void trace(trace_text& out) const;
 };
@@ -121,7 +122,7 @@ struct mib_event_register {
 struct mib_event_get {
     static constexpr event_type type{0xd02};
     context_t context = 0; // of the registration
-    uint16_t vb = 0;       // both come back with the result
+    uint16_t vb = 0;       // vb and sid are returned with the result
     uint16_t sid = 0;
     oid name;
 };
@@ -148,7 +149,7 @@ struct mib_event_getnext_result {
     uint16_t vb = 0;
     uint16_t sid = 0;
     packet value;
-    oid name; // of the variable found
+    oid name; // of the variable that was found
     mib_error err = mib_error::none;
     void trace(trace_text& out) const;
 };

@@ -144,7 +144,7 @@ void modular::close() {
 
 void modular::close_when_empty() {
     if (closing_ && sessions_.empty()) {
-        closing_ = false; // it is told only once
+        closing_ = false; // report it only once
         send(close_receiver(), serial_event_close{this});
     }
 }
@@ -239,9 +239,9 @@ packet modular::word_cmd(const packet& command, serial& requester, const ip_addr
                    client);
 }
 
-// ---- The kind
+// ---- The module kind
 
-// Behind the instance's name and the number that nobody reads.
+// Skips the instance name and the unused number.
 static arguments own_words(arguments args) {
     return args.subspan(std::min<size_t>(2, args.size()));
 }

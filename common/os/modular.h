@@ -1,5 +1,5 @@
-// The base of the larger modules: it answers the module events, makes sub-objects on command, and
-// keeps the sessions of the clients that logged in.
+// Base of the larger modules: answers module events, creates sub-objects on command, and manages
+// the sessions of logged-in clients.
 #pragma once
 
 #include "common/os/module.h"
@@ -12,31 +12,31 @@ namespace tarv_os {
 
 class modular;
 
-// A client that has logged in.
+// The session of a client that has logged in.
 class modular_session {
 public:
     modular_session();
     modular_session(const modular_session&) = delete;
     virtual ~modular_session() = default;
 
-    // The answer goes back at once; with none the session sends it later.
+    // Returns the answer, or none if the session sends it later.
     virtual packet cmd(packet command) = 0;
     virtual void cmd_end() {} // the client waits for more of the last answer
 
-    // A piece of an upload: the client hears that it was taken, or what came out in the end.
+    // Answer to a piece of an upload: an acknowledgement, or the result of the whole upload.
     struct upload_answer {
         packet info;
         bool taken = true;
     };
     virtual upload_answer data(serial& requester, packet piece, bool last);
     virtual void message(packet, bool /*close*/) {}
-    virtual void logout() { end(); } // with work still to do it may end later
+    virtual void logout() { end(); } // may end the session later if work is left
 
-    context_t context() const { return context_; } // stands for it in module events
+    context_t context() const { return context_; } // identifies the session in module events
     const serial_ref& client() const { return client_; }
 
 protected:
-    void end(); // deletes it
+    void end(); // deletes the session
 
 private:
     friend class modular;
@@ -45,10 +45,10 @@ private:
     serial_ref client_;
 };
 
-// Who a login name stands for. Nobody gets in without a password, except to an open account, whose
-// sessions themselves ask who it is.
+// The account for a login name. Without a password nobody can log in, except to an open account,
+// whose sessions ask the user who they are.
 struct modular_account {
-    text name; // none: nobody
+    text name; // none: no such account
     text password;
     bool admin = false;
     bool open = false;
@@ -62,15 +62,15 @@ struct modular_login {
     uint8_t level;
     ip_addr addr;
     bool secure_channel;
-    text redirect; // to be set when the client shall go elsewhere
+    text redirect; // set this to send the client to another address
 };
 
-// What clients can ask of a module as well as of its sub-objects.
+// What clients can ask of a module and of its sub-objects alike.
 class modular_target {
 public:
     virtual modular_account lookup(const char* user, bool create_session, uint8_t level);
-    // A new session, by modular::add_session, or the one that this client has already. Null
-    // refuses.
+    // Returns a new session, created with modular::add_session, or the existing one of this client.
+    // Null refuses the login.
     virtual modular_session* login(modular_login&) { return nullptr; }
     virtual packet cmd_text(serial& requester, packet text, const char* path);
 
@@ -81,17 +81,17 @@ protected:
 // A sub-object of a module.
 class modular_entity : public modular_target {
 public:
-    modular_entity(modular& owner, arguments args); // type, name, and its own
+    modular_entity(modular& owner, arguments args); // type, name, then its own arguments
     modular_entity(const modular_entity&) = delete;
     virtual ~modular_entity() = default;
 
     virtual bool cmd(bool is_new, arguments args) = 0; // a command line, without type and name
-    // A client's command; with no answer it follows later.
+    // Handles a command from a client. Returns the answer, or none if it is sent later.
     virtual packet path_cmd(serial& requester, arguments words, const char* path);
 
     modular& owner() const { return owner_; }
     const char* name() const { return name_.c_str(); }
-    const char* full_name() const { return full_name_.c_str(); } // "PBX0 ADMIN": names its options
+    const char* full_name() const { return full_name_.c_str(); } // "PBX0 ADMIN": key of its options
 
 private:
     modular& owner_;
@@ -116,7 +116,7 @@ protected:
 
 private:
     const char* type_;
-    modular_handler* next_; // the one registered before
+    modular_handler* next_; // the one registered before this one
 };
 
 // static modular_handler_of<relay_voip> relay_voip_handler("relay_voip");
@@ -136,14 +136,14 @@ public:
     modular(const char* instance_name, const char* serial_name, uint16_t level = 0);
     ~modular() override;
 
-    virtual bool configure(bool is_new, arguments args) = 0; // false: only a restart applies them
+    virtual bool configure(bool is_new, arguments args) = 0; // false: applied only by a restart
     virtual uint8_t query(uint8_t value) { return value; }
 
     serial* get_serial() override { return this; }
-    bool cmd(arguments args) override; // for sub-objects: type, name, and their own
+    bool cmd(arguments args) override; // for sub-objects: type, name, own arguments
     void serial_event(serial* sender, event& e) override;
 
-    modular_entity* find_entity(std::string_view name) const; // in any case; null for none
+    modular_entity* find_entity(std::string_view name) const; // ignores case; null if there is none
 
     template <class Session>
     Session& add_session(std::unique_ptr<Session> session) {
@@ -152,16 +152,18 @@ public:
         return added;
     }
 
-    // Asks all clients to log out; then the close receiver deletes the module.
+    // Asks all clients to log out. When the last session has ended, the close receiver deletes the
+    // module.
     void close();
 
 protected:
-    virtual void module_event(serial*, event&) {} // all others
+    virtual void module_event(serial*, event&) {} // all events that the base doesn't handle
     virtual packet xml_cmd(serial& requester, arguments words, const char* path,
                            const ip_addr& client) = 0;
-    virtual void serial_close(const serial_event_close& e); // deletes what is closing
+    virtual void serial_close(const serial_event_close& e); // deletes the closing object
 
-    // For destructors of modules that their sessions and sub-objects use up to their own end.
+    // For destructors of derived modules whose members are used by sessions and sub-objects until
+    // these are gone.
     void delete_objects();
 
 private:
@@ -193,11 +195,11 @@ private:
 class module_modular : public module {
 public:
     using module::module;
-    module_entity* create(arguments args) final; // args[1] is a number that nobody reads
+    module_entity* create(arguments args) final; // args[1] is an unused number
     module_entity* update(arguments args, module_entity& running) final;
     uint8_t query(uint8_t value, module_entity& running) final;
 
-    virtual modular* create_modular(arguments args) = 0; // null: the line starts none
+    virtual modular* create_modular(arguments args) = 0; // null if the line starts no module
 
 protected:
     ~module_modular() = default;

@@ -7,7 +7,8 @@ namespace tarv_os {
 
 constexpr size_t max_user_name = 64;
 
-// Clients may have encoded the password in Latin-1. What that lacks has no other form.
+// Clients may have encoded the password in Latin-1. Returns a password that Latin-1 can't represent
+// unchanged.
 static std::string latin1_form(std::string_view password) {
     std::string latin1;
     for (std::string_view rest = password; !rest.empty();) {

@@ -17,15 +17,15 @@ public:
     explicit module(const char* name) : name_(name), next_(std::exchange(newest_, this)) {}
     module(const module&) = delete;
 
-    // A new instance, or null. args[0] is its name, the rest is up to the kind. It lives until the
-    // close receiver deletes it.
+    // Creates an instance, or returns null. args[0] is its name, the others depend on the kind. It
+    // lives until the close receiver deletes it.
     virtual module_entity* create(arguments args) = 0;
-    // The instance when it takes the new arguments, else null.
+    // Returns the instance if it accepts the new arguments, else null.
     virtual module_entity* update(arguments, module_entity&) { return nullptr; }
     virtual uint8_t query(uint8_t value, module_entity&) { return value; }
 
     const char* name() const { return name_; }
-    static module* find(const char* name); // the one registered last
+    static module* find(const char* name); // the last one registered
     static module* first() { return newest_; }
     module* next() const { return next_; }
 
@@ -36,12 +36,12 @@ private:
     static inline constinit module* newest_ = nullptr;
 
     const char* name_;
-    module* next_; // the one registered before
+    module* next_; // the one registered before this one
 };
 
-// The kind of a class whose constructor takes the words of the start line:
+// The kind of a class whose constructor takes the arguments of the start line:
 //     static module_of<tls_provider> tls_provider_kind("tls_provider");
-// A class with `bool configure(arguments)` also takes new words while it runs.
+// If the class has `bool configure(arguments)`, it also accepts new arguments while running.
 template <class Instance>
 class module_of final : public module {
 public:
@@ -55,7 +55,8 @@ public:
     }
 };
 
-// A running instance. The module manager knows those that it started for as long as they live.
+// A running instance. The module manager knows the instances that it started until they are
+// destroyed.
 class module_entity {
 public:
     explicit module_entity(const char* instance_name) : instance_name_(instance_name) {}
@@ -66,8 +67,8 @@ public:
     virtual bool cmd(arguments) { return false; }
     virtual bool update(const packet&) { return false; }
 
-    // Answers the events that every instance gets, MODULE_UPDATE and MODULE_LEAK_CHECK; false for
-    // any other.
+    // Answers MODULE_UPDATE and MODULE_LEAK_CHECK, which every instance gets. Returns false for any
+    // other event.
     bool answer(serial& sender, const event& e);
 
     const char* instance_name() const { return instance_name_.c_str(); }
@@ -79,26 +80,26 @@ private:
 // Makes media channels of certain types.
 class resource_driver {
 public:
-    // A new channel that is bound to the owner, or null for another driver's type.
+    // Returns a new channel bound to the owner, or null if another driver has this type.
     virtual serial* create_channel(int type, serial& owner, context_t context, const char* name,
                                    serial* peer) = 0;
-    virtual serial& driver_serial() = 0; // hears SERIAL_CLOSE of the channels
+    virtual serial& driver_serial() = 0; // receives SERIAL_CLOSE for the channels
 
 protected:
-    ~resource_driver(); // the module manager forgets it
+    ~resource_driver(); // unregisters it from the module manager
 };
 
-// The module manager. A started instance is known by its name, which matches exactly.
+// The module manager. Instances are found by their exact names.
 class modman {
 public:
-    static void start(arguments args); // kind, instance, the kind's own; an instance starts once
-    static void start_cmdline(const char* line); // the same, any number of times
-    static bool cmd(arguments args);             // instance, command words
+    static void start(arguments args); // kind, instance, own arguments; ignored if it already runs
+    static void start_cmdline(const char* line); // the same, but allows a second start
+    static bool cmd(arguments args);             // instance name, then command words
     static bool cmd_cmdline(const char* line);
-    static module_entity* find(const char* instance_name); // the one started first
-    static serial* find_serial(const char* instance_name); // null for null
+    static module_entity* find(const char* instance_name); // the first one started
+    static serial* find_serial(const char* instance_name); // null if the name is null
     template <class I>
-    static I* find_interface(const char* instance_name) { // which that one's serial offers, or null
+    static I* find_interface(const char* instance_name) { // of that instance's serial, or null
         serial* found = find_serial(instance_name);
         return found ? get_interface<I>(*found) : nullptr;
     }
@@ -106,7 +107,7 @@ public:
     static void register_driver(resource_driver& driver);
     static serial* create_channel(int type, serial& owner, context_t context, const char* name,
                                   serial* peer);
-    static serial& manager(); // passes SERIAL_CLOSE on to every driver
+    static serial& manager(); // passes SERIAL_CLOSE on to all drivers
 };
 
 // ---- Module events
@@ -132,7 +133,7 @@ struct module_event_login {
     bool create_session = false;
     text path;
     bool secure_channel = false;
-    bool public_file = false; // only a server that protects all files asks for this one
+    bool public_file = false; // the file is public, but the server protects all files
     void trace(trace_text& out) const;
 };
 
@@ -158,16 +159,16 @@ struct module_event_login_digest {
     ip_addr addr;
     bool secure_channel = false;
     bool public_file = false;
-    bool digest_checked = false; // set by test scripts, which compute none; never by the firmware
+    bool digest_checked = false; // set only by test scripts, which don't compute digests
     void trace(trace_text& out) const;
 };
 
 struct module_event_login_result {
     static constexpr event_type type{0x207, "MODULE_LOGIN_RESULT"};
     context_t context = 0; // the session, for later commands; 0 without one
-    text name;             // of the account
+    text name;             // account name
     bool ok = true;
-    uint8_t level = 0; // 1: a plain user, without a session
+    uint8_t level = 0; // 1: an ordinary user without a session
     text redirect;
     bool https_required = false;
     void trace(trace_text& out) const;
@@ -189,7 +190,7 @@ struct module_event_logout_request {
 struct module_event_cmd {
     static constexpr event_type type{0x20b, "MODULE_CMD"};
     packet data;           // the command
-    context_t context = 0; // the session that takes it, or 0
+    context_t context = 0; // the addressed session, or 0
     bool line_mode = false;
     ip_addr addr; // of the client
 };
@@ -204,7 +205,7 @@ struct module_event_cmd_result {
 
 struct module_event_upload {
     static constexpr event_type type{0x20d, "MODULE_UPLOAD"};
-    context_t context = 0; // the session that takes it
+    context_t context = 0; // the addressed session
     uint32_t kind = 0;
     packet data;
     bool first = false;
@@ -222,7 +223,7 @@ struct module_event_upload_result {
 struct module_event_config {
     static constexpr event_type type{0x212, "MODULE_CONFIG"};
     packet data;           // one line for the configuration store
-    context_t context = 0; // the sender's own; the answer has it too
+    context_t context = 0; // chosen by the sender; returned with the answer
 };
 
 struct module_event_config_result {
@@ -231,7 +232,7 @@ struct module_event_config_result {
     uint16_t result = 0;
 };
 
-// Work ends before the device restarts; no answer.
+// Tells a module to end some of its work before the device restarts. Not answered.
 struct module_event_stop {
     static constexpr event_type type{0x214};
     uint16_t what = 0; // 0: PPP connections, 1: PPTP connections, 3: registrations

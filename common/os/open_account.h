@@ -1,5 +1,5 @@
-// The account of modules that let everybody in and ask in the session who it is. A login to it has
-// proved nothing, and the web server opens no page for it.
+// Name of the account of modules that let everybody in and ask in the session who the user is. A
+// login to it proves nothing, so the web server opens no page for it.
 #pragma once
 
 namespace tarv_os {

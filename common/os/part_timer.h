@@ -1,4 +1,4 @@
-// A timer of one part of a serial, which calls that part.
+// A timer that calls a function of one part of a serial instead of the serial's serial_timeout().
 #pragma once
 
 #include "common/os/timer.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// The serial has no other timers, and passes each time-out on:
+// The serial must have no other timers, and must forward every time-out:
 //     void serial_timeout(context_t timer) override { part_timer::expire(timer); }
 class part_timer final : public p_timer {
 public:
@@ -15,7 +15,7 @@ public:
         : p_timer(owner, reinterpret_cast<context_t>(this), timeout), expired_(std::move(expired)) {
     }
 
-    // The part may end in the call.
+    // Works on a copy of the function, because the call may delete the timer.
     static void expire(context_t timer) {
         std::function(reinterpret_cast<part_timer*>(timer)->expired_)();
     }

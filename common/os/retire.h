@@ -1,4 +1,4 @@
-// Objects that end while they may be running: inside their own handler, or in a callback of theirs.
+// Deferred deletion of objects that may end while one of their own functions is running.
 //
 //     void room::close() {
 //         retire(house_.rooms.remove(*this)); // out of every list at once
@@ -27,9 +27,9 @@ private:
     bool retired_ = false;
 };
 
-// Keeps the object until the handler that is running has returned, and deletes it before the next
-// event is delivered; several in the order in which they came. Its owner may be gone by then, so
-// what others must notice is done before, not in the destructor. Nothing for null.
+// Deletes the object after the running event handler has returned and before the next event is
+// delivered; several objects in the order of the calls. The object's owner may no longer exist by
+// then, so notify others beforehand, not in the destructor. Does nothing for null.
 void retire(std::unique_ptr<retirable> object);
 
 } // namespace tarv_os

@@ -1,5 +1,5 @@
-// Passwords as they are stored: each in a block of its own size, enciphered under a secret of the
-// device that a variable holds.
+// Passwords in stored form: blocks of fixed size, encrypted with a secret of the device, which is
+// kept in a configuration variable.
 #pragma once
 
 #include "common/lib/str.h"
@@ -9,9 +9,9 @@
 
 namespace tarv_os {
 
-void cipher_block(std::span<uint8_t> block, byte_view key); // both ways
+void cipher_block(std::span<uint8_t> block, byte_view key); // encrypts or decrypts
 
-// Filled up with zeros, of which there is at least one.
+// The password, padded with at least one zero byte. Longer passwords are cut off.
 template <class Block>
 Block password_block(std::string_view password) {
     Block block{};
@@ -19,14 +19,14 @@ Block password_block(std::string_view password) {
     return block;
 }
 
-// Both ways. The stream starts anew for each block.
+// Encrypts or decrypts a copy of the block. Each block uses the key stream from its start.
 template <class Block>
 Block under_key(Block block, byte_view key) {
     cipher_block(block, key);
     return block;
 }
 
-// Four of the kernel's random numbers, as they stand in memory.
+// Four random numbers from the kernel, in native byte order.
 std::array<uint8_t, 16> new_secret();
 std::optional<std::array<uint8_t, 16>> secret_in(const std::optional<vars_record>& variable);
 

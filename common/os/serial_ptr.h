@@ -1,11 +1,11 @@
-// A link to an object that may end at any time.
+// A pointer to an object that may be destroyed at any time.
 #pragma once
 
 #include "common/os/event.h"
 
 namespace tarv_os {
 
-// Points to a serial of that class without owning it, and is null once the serial is gone.
+// Points to a serial without owning it. Becomes null when the serial is destroyed.
 template <class Object>
 class serial_ptr {
 public:
@@ -16,7 +16,7 @@ public:
     Object* operator->() const { return get(); }
     operator Object*() const { return get(); }
 
-    // The object, which the link then forgets.
+    // Returns the object and clears the pointer.
     Object* take() { return std::exchange(*this, {}).get(); }
 
 private:

@@ -1,5 +1,6 @@
-// Services of the operating system that modules find by interface on a started instance. The
-// objects that they make are bound to their user; SERIAL_CLOSE to the service ends them.
+// Operating system services, which modules find as interfaces of running instances. The objects
+// that a service creates are bound to their user, which ends them by sending SERIAL_CLOSE to the
+// service.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -8,13 +9,13 @@
 
 namespace tarv_os {
 
-// Takes the file events that name a path.
+// Handles the file events that name a path.
 class file_provider : public serial {
 public:
     static constexpr interface_id id = interface_id::file_provider;
     using serial::serial;
 
-    // A file or directory that is still closed, or null when the provider has none.
+    // Creates an unopened file or directory object, or returns null if the provider has none.
     virtual serial* create_file(serial& user, context_t context, const char* name, bool trace) = 0;
     virtual serial* create_directory(serial& user, context_t context, const char* name,
                                      bool trace) = 0;
@@ -27,7 +28,7 @@ class flash_owner : public serial {
 public:
     using serial::serial;
 
-    virtual packet enum_record() = 0; // the next one that is stored; none behind the last
+    virtual packet enum_record() = 0; // the next stored record; none after the last
 };
 
 class flash : public serial {
@@ -47,9 +48,9 @@ public:
     static constexpr interface_id id = interface_id::cmdx;
     using serial::serial;
 
-    // A command stream, which takes the command events.
+    // Creates a command stream, which handles the command events.
     virtual serial* create_cmd(serial& user, context_t context, const char* name, bool trace) = 0;
-    virtual bool needs_clear_password() = 0; // logins can't be checked by a digest
+    virtual bool needs_clear_password() = 0; // digest logins can't be checked
 
     void* get_interface(interface_id wanted) override { return wanted == id ? this : nullptr; }
 };
@@ -63,7 +64,7 @@ struct dhcp_settings {
     ip_addr gateway;
     ip_addr dns;
     ip_addr dns2;
-    bool flag = false; // the client's own
+    bool flag = false; // for the DHCP client's own use
 };
 
 class dhcp_client : public serial {
@@ -71,7 +72,7 @@ public:
     static constexpr interface_id id = interface_id::dhcp_client;
     using serial::serial;
 
-    // For one network interface. It waits for DHCP_BIND.
+    // Creates a client for one network interface, which starts on DHCP_BIND.
     virtual serial* create_client(serial& user, const char* name,
                                   const dhcp_settings& settings) = 0;
 

@@ -1,4 +1,4 @@
-// Timers.
+// Timers that count ticks of 20 ms.
 #pragma once
 
 #include "common/os/event.h"
@@ -15,7 +15,7 @@ class p_timer {
 public:
     enum class calls : uint8_t { timeout, timeoutx };
 
-    // Starts at once with a timeout above 0.
+    // Starts immediately if the timeout isn't 0.
     explicit p_timer(serial& owner, context_t context = 0, uint32_t timeout = 0,
                      calls kind = calls::timeout);
     p_timer(const p_timer&) = delete;
@@ -25,16 +25,16 @@ public:
     void init(serial& owner, context_t context);
     void initx(serial& owner, context_t context);
 
-    void start(uint32_t ticks); // again, when it is running
+    void start(uint32_t ticks); // restarts a running timer
     void start_ctx(uint32_t ticks, context_t context);
-    uint32_t stop(); // the ticks since it was started
+    uint32_t stop(); // returns the ticks since its start
     bool running();
 
 private:
-    std::unique_ptr<script_timer> timer_; // what the simulated system keeps of it
+    std::unique_ptr<script_timer> timer_; // its state in the simulated system
 };
 
-// A timer that also keeps, in seconds, its interval and the uptime at which it ends.
+// A timer that also keeps its interval and the uptime at which it expires, both in seconds.
 class sys_timer {
 public:
     explicit sys_timer(serial& owner, context_t context = 0) : timer_(owner, context) {}
@@ -42,7 +42,7 @@ public:
     void start(uint32_t ticks);
     void stop() { timer_.stop(); }
     bool running() { return timer_.running(); }
-    uint32_t remaining(); // 0 when it does not run
+    uint32_t remaining(); // 0 if it isn't running
     uint32_t interval() const { return interval_; }
     uint32_t expiry() const { return expiry_; }
 

@@ -1,12 +1,12 @@
-// What an object tells of its work, while somebody wants to know.
+// Debug lines that an object writes only while its trace is on.
 #pragma once
 
 #include "common/os/debug.h"
 
 namespace tarv_os {
 
-// While it is on, trace("%u calls", count) writes a debug line. While it is off nothing is
-// formatted, but the values are still worked out: where that costs something, ask `if (trace)`.
+// While on, trace("%u calls", count) writes a debug line. While off, nothing is formatted, but the
+// arguments are still evaluated: if that is expensive, check `if (trace)` first.
 class trace_switch {
 public:
     trace_switch() = default;

@@ -52,7 +52,7 @@ std::optional<alias_entry> alias_list_get(const packet& list, int n) {
     return entry;
 }
 
-// The text that the first entry of the type gives; entries that give none leave the list too.
+// Removes the entries of that type up to the first that gives a text, and returns that text.
 template <class Convert>
 static std::string take(packet& list, alias_type type, Convert convert) {
     std::string found;
@@ -69,7 +69,7 @@ static std::string take(packet& list, alias_type type, Convert convert) {
 
 std::string alias_list_take_h323(packet& list) {
     return take(list, alias_type::h323, [](const std::string& value) {
-        std::string text; // of the low bytes
+        std::string text; // the low byte of each character
         for (size_t i = 0; i + 1 < value.size() && text.size() < 127; i += 2)
             text += value[i];
         return text;

@@ -1,4 +1,4 @@
-// The call logic's end of one call on a stack, and the signaling that such calls keep open.
+// The call layer's handle for one call on a protocol stack, and the signaling shared by such calls.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -6,20 +6,21 @@
 
 namespace tarv_os {
 
-// A signaling that stays as long as a copy of this does. A stack deletes the calls of a closed
-// signaling without a word, so each call_end holds a copy.
+// Keeps a signaling open as long as a copy of this exists. A stack deletes the calls of a closed
+// signaling without notice, so each call_end holds a copy.
 class shared_signaling {
 public:
     shared_signaling() = default;
-    shared_signaling(signaling& of_another); // which its owner closes, if anybody does
-    // The last copy that goes sends RAS_UNREGISTER from the user, which a stack wants first, and
+    shared_signaling(signaling& of_another); // its owner closes it, if it has one
+    // On behalf of the user, the last copy sends RAS_UNREGISTER, which stacks expect first, and
     // then SERIAL_CLOSE to the provider.
     shared_signaling(serial& user, voip_provider& provider, signaling& made);
 
-    // At once, for who waits for the confirm: the last copy then only closes.
+    // Unregisters immediately, for a user that waits for the confirmation. The last copy then only
+    // closes the signaling.
     void unregister();
 
-    signaling* get() const { return signaling_; } // null when there is none, or it is gone
+    signaling* get() const { return signaling_; } // null if there is none or it no longer exists
     signaling* operator->() const { return get(); }
     explicit operator bool() const { return get(); }
 
@@ -29,9 +30,9 @@ private:
     std::shared_ptr<closer> closer_;
 };
 
-// One call with its channel and its facility entity, all bound to one user and context. A call
-// ends in the stack's order: PH-DEACTIVATE asks for close_channel(), and SIG_REL, which a stack may
-// hold back until then, for close().
+// A call with its channel and its facility entity, all bound to the same user and context. The
+// stack determines the order of closing: call close_channel() on PH-DEACTIVATE, and close() on
+// SIG_REL, which a stack may delay until then.
 class call_end {
 public:
     call_end(serial& user, context_t context) : user_(user), context_(context) {}
@@ -39,11 +40,11 @@ public:
     call_end& operator=(const call_end&) = delete;
     ~call_end() { close(); }
 
-    // In this order. The first two are false when the stack makes none.
+    // Call these in this order. The first two return false if the stack creates nothing.
     bool create_call(shared_signaling on, uint32_t options, const char* name, bool trace = false);
     bool create_channel(int kind, const char* name);
     void create_facility_entity(const char* name, bool trace = false);
-    // One that the same stack has made already, to read the setup.
+    // Takes over one that the same stack has already created to decode the SETUP.
     void use_facility_entity(std::unique_ptr<facility_entity> made) {
         facilities_ = std::move(made);
     }
@@ -53,16 +54,17 @@ public:
     serial* channel() const { return channel_; }
     facility_entity* facilities() const { return facilities_.get(); }
 
-    // Each drops the event when its receiver isn't there.
+    // These drop the event if the receiver doesn't exist.
     void send(event e);
     void send_to_channel(event e);
 
-    // Between facility events and the stack's encoding; without an entity there are none.
+    // Convert between facility events and the stack's encoding. Without an entity they return
+    // nothing.
     std::vector<event> decode(const packet_list& packets);
     packet_list encode(const std::vector<event>& facilities);
 
     void close_channel();
-    void close(); // the call takes its channel along
+    void close(); // also closes the channel
 
 private:
     serial& user_;

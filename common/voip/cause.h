@@ -1,12 +1,12 @@
-// Why a call ends, as Q.931 tells it in the values of Q.850.
+// The cause element of Q.931, which says why a call ends, with the values of Q.850.
 #pragma once
 
 #include "common/voip/element.h"
 
 namespace tarv_os {
 
-// Octet 3 with coding standard and location, octet 3a when bit 7 of octet 3 is clear, the value
-// with bit 7 set, and what is left of the diagnostics.
+// Octet 3 with coding standard and location, octet 3a if bit 7 of octet 3 is clear, the value with
+// bit 7 set, and diagnostics if there is space left.
 struct cause_ie : element<3> {
     using element::element;
     constexpr cause_ie() = default;
@@ -44,8 +44,8 @@ constexpr uint8_t cause_timer_expiry = 102;
 constexpr uint8_t cause_interworking = 127;
 
 enum class failure_causes : uint8_t { all, not_the_number };
-// Whether another way to the destination may do better: the causes 1, 2, 3, 18, 34, 38, 41, 42, 44,
-// 47 and 49, or only those from 34 on.
+// Whether another route to the destination may succeed: true for the causes 1, 2, 3, 18, 34, 38,
+// 41, 42, 44, 47 and 49, or only for those from 34 on.
 bool cause_in_failure_set(const cause_ie& cause, failure_causes which);
 
 } // namespace tarv_os

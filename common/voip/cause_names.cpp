@@ -9,7 +9,7 @@ namespace tarv_os {
 struct cause_name {
     uint8_t value;
     const char* text;
-    const char* told = text; // to others; null where they know only the number
+    const char* told = text; // for SIP peers and call records; null: they get the number
 };
 
 static constexpr cause_name cause_names[] = {

@@ -8,8 +8,8 @@ namespace tarv_os {
 
 std::string cause_text(uint8_t value);
 
-// As SIP peers and those who read call records know it. They match these texts, slips of the pen
-// included. The number for a cause without a name.
+// For SIP peers and readers of call records, which compare these texts, including their typing
+// errors. A cause without a name gives its number.
 std::string cause_text_for_others(uint8_t value);
 
 } // namespace tarv_os

@@ -1,5 +1,5 @@
-// The messages between a signalling channel, the media side that it drives, and those who connect
-// media paths.
+// Events between a signalling channel, the media object that it controls, and the objects that
+// connect media paths.
 #pragma once
 
 #include "common/voip/media/channels.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 class media_channel;
 class media_endpoint;
 
-// The coder preferences of a channel.
+// The codec preferences of a channel.
 struct coder_config {
     uint16_t coder = 0;
     uint16_t frame = 0;       // packet size
@@ -151,7 +151,7 @@ struct channel_event_recording {
 
 struct channel_event_media_initialized {
     static constexpr event_type type{0x814, "CHANNEL_MEDIA_INITIALIZED"};
-    serial* object = nullptr; // offers its media channel
+    serial* object = nullptr; // the object that offers its media channel
     bool flag = false;
 };
 
@@ -183,7 +183,7 @@ struct channel_event_media_local_config {
     candidate_section t38;
 };
 
-// Where the peer takes media, and how.
+// Where and how the peer receives media.
 struct media_config {
     uint8_t media_type = 0;
     ip_addr addr;
@@ -192,9 +192,9 @@ struct media_config {
     ip_addr multicast_addr;
     uint16_t multicast_port = 0;
     uint8_t red_type = 0;
-    uint8_t dtmf_xmit_type = 0; // 0: 101
+    uint8_t dtmf_xmit_type = 0; // 0 means 101
     srtp_key own_key;
-    uint8_t dtmf_recv_type = 0; // 0: the one sent
+    uint8_t dtmf_recv_type = 0; // 0: the same as dtmf_xmit_type
     srtp_key peer_key;
     uint8_t ignored_type = 0;
     uint8_t xmit_type = 0; // payload types
@@ -203,7 +203,7 @@ struct media_config {
     ip_addr local_addr;
     std::optional<candidate_section> peer_ice;
     bool ice_controlling = false;
-    std::optional<bool> begins_handshake; // of DTLS, as agreed; else who doesn't control
+    std::optional<bool> begins_handshake; // as DTLS client; none: the ICE-controlled side
 };
 
 struct channel_event_media_config {
@@ -287,7 +287,7 @@ struct channel_event_callerid_sent {
 
 struct channel_event_control {
     static constexpr event_type type{0x82b, "CHANNEL_CONTROL"};
-    packet control; // user-user data behind their length, or none
+    packet control; // the length of the user-user data, then the data; or none
     static channel_event_control of(const octets& user_user);
 };
 

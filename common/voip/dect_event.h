@@ -1,4 +1,4 @@
-// The messages between the DECT master and its radios, and between handsets and the call logic.
+// Events between the DECT master and its radios, and between handsets and the call layer.
 #pragma once
 
 #include "common/os/event.h"
@@ -147,7 +147,7 @@ struct sig_event_dect_aux_master_down {
     void trace(trace_text& out) const;
 };
 
-// What the display of a handset can do.
+// The display capabilities of a handset.
 struct sig_event_dect_location_update {
     static constexpr event_type type{0x539, "SIG_DECT_LOCATION_UPDATE"};
     context_t ref = 0;

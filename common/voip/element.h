@@ -14,7 +14,7 @@
 
 namespace tarv_os {
 
-// An information element of at most N octets, held in place. What doesn't fit leaves it empty.
+// An information element of at most N octets, stored in place. Empty if the source is longer.
 template <size_t N>
 struct element {
     uint8_t length = 0;
@@ -35,7 +35,7 @@ struct element {
     friend bool operator==(const element&, const element&) = default;
 };
 
-// Up to N octets of data, held in place; more are cut.
+// Up to N octets of data, stored in place. Longer data is cut off.
 template <size_t N>
 struct bounded_octets : element<N> {
     bounded_octets() = default;
@@ -43,7 +43,7 @@ struct bounded_octets : element<N> {
         : element<N>(from.first(std::min(from.size(), N))) {}
 };
 
-// A text of fewer than N characters, held in place; a longer one is cut.
+// A text of fewer than N characters, stored in place. Longer texts are cut off.
 template <size_t N>
 class bounded_text {
 public:
@@ -65,10 +65,10 @@ public:
     }
 
 private:
-    std::array<char, N> characters_{}; // all zeros behind the text
+    std::array<char, N> characters_{}; // filled up with zeros
 };
 
-// A text in UCS-2 that its copies share. An empty one is none.
+// A UCS-2 text that its copies share. The empty text is the same as none.
 class ucs2_text {
 public:
     ucs2_text() = default;
@@ -89,8 +89,8 @@ private:
     octets units_;
 };
 
-// Elements made of a text: at most capacity - 1 octets; none for null.
-octets pstring_from_text(const char* text, size_t capacity);           // none for an empty text too
-octets ie_from_text(const char* text, uint8_t first, size_t capacity); // behind that octet
+// Convert a text to an element of at most capacity - 1 octets; none for null.
+octets pstring_from_text(const char* text, size_t capacity);           // empty text: none
+octets ie_from_text(const char* text, uint8_t first, size_t capacity); // starts with `first`
 
 } // namespace tarv_os

@@ -1,6 +1,6 @@
-// The operations of the supplementary services, a header a family. They travel in the facility
-// lists of signalling events: each packet of sort key 4 holds one of them. Their numbers run from
-// 0xf00 on through all families.
+// The operations of the supplementary services, one header per family. They are sent in the
+// facility lists of signalling events: each packet with sort key 4 holds one of them. Their event
+// numbers start at 0xf00 and continue through all families.
 #pragma once
 
 #include "common/voip/fty/fty_busy.h"

@@ -14,7 +14,7 @@ static std::optional<std::string> within(size_t limit, std::string number) {
     return number;
 }
 
-// Takes the prefix off a number that goes on behind it. An empty prefix is none.
+// Removes the prefix, unless it is empty or nothing follows it.
 static bool take_prefix(std::string_view& number, std::string_view prefix) {
     if (prefix.empty() || number.size() <= prefix.size() || !number.starts_with(prefix))
         return false;
@@ -54,7 +54,7 @@ std::optional<std::string> number_settings::convert(std::string_view dialled, nu
     if (dialled.empty() || dialled[0] == '*' || (!access.empty() && !take_prefix(digits, access)))
         return {};
 
-    std::string start; // of the pattern form; the digits follow
+    std::string start; // of the pattern form, before the digits
     std::string alternative;
     std::string_view foreign = digits;
     std::string_view national = digits;
@@ -135,7 +135,7 @@ std::optional<std::string> number_settings::normalize_and_dial(std::string_view 
     return make_dialable(number_normalize(number), own, limit);
 }
 
-// ---- The own system's numbers
+// ---- Our system's numbers
 
 std::optional<std::string> number_settings::match_pbx(std::string_view number) const {
     std::string_view list = pbx;
@@ -149,7 +149,7 @@ std::optional<std::string> number_settings::match_pbx(std::string_view number) c
 
 std::optional<std::string> number_settings::next_pbx_prefix(std::string_view& list) const {
     std::string entry;
-    while (entry.empty()) { // an empty one would take all numbers of the area
+    while (entry.empty()) { // an empty prefix would match all numbers of the area
         if (list.empty())
             return {};
         entry = number_normalize(str::take_until(list, ","));

@@ -1,4 +1,4 @@
-// Telephone numbers as the elements of Q.931 that carry them, and parties.
+// Parties, and telephone numbers as Q.931 elements.
 #pragma once
 
 #include "common/voip/element.h"
@@ -17,8 +17,9 @@ public:
     party_number() = default;
     party_number(uint8_t octet3, std::string_view digits);
     explicit party_number(std::span<const uint8_t> octets); // none when longer than 255
-    // 'R' restricted, 'I' or '+' international, then digits, '*' and '#' up to anything else. The
-    // empty text gives a number without digits. The capacity counts a length octet too.
+    // Reads 'R' for restricted, 'I' or '+' for international, then digits, '*' and '#' up to any
+    // other character. The empty text gives a number without digits. `capacity` includes a length
+    // octet.
     static party_number from_text(std::string_view text, size_t capacity = 32);
     static party_number from_text(const char* text, size_t capacity = 32) { // none for null
         return text ? from_text(std::string_view(text), capacity) : party_number();
@@ -34,9 +35,9 @@ public:
     bool is_restricted() const;
     party_number if_digits() const; // none when it has no digits
 
-    // A change that would pass 255 octets is not made.
+    // Changes that would exceed 255 octets are ignored.
     void append(std::string_view digits);
-    void append(const party_number& other); // its digits, or all of it to none
+    void append(const party_number& other); // appends its digits; to none, all of it
     void prefix(std::string_view digits);
     void strip_digits(int n);
     void set_restricted(bool on);
@@ -49,18 +50,18 @@ private:
     bool has_octet3a() const { return length() > 1 && !(octet3() & 0x80); }
     void replace(size_t position, size_t count, std::string_view by);
 
-    octets octets_; // with the length octet in front; none rather than that alone
+    octets octets_; // starts with the length octet; none if there would be nothing else
 };
 
 // How the digits of two numbers compare.
 struct party_number_order {
     int difference = 0; // of the first digits that differ; 0 when one begins with the other
-    int longer = 0;     // digits that a has more than b
+    int longer = 0;     // digits in a minus digits in b
 };
 party_number_order party_number_compare(const party_number& a, const party_number& b);
 
 enum class prefix_match : uint8_t { none, match, more_digits_wanted };
-// match: a's digits begin with b's; more_digits_wanted: a is a true beginning of b.
+// match: a's digits start with b's; more_digits_wanted: b's digits start with a's and are longer.
 prefix_match party_number_prefix_match(const party_number& a, const party_number& b);
 
 // A number and a name.
@@ -68,7 +69,7 @@ struct sig_party {
     party_number number;
     ucs2_text name;
 
-    // Digits alone become the number, every other text the name.
+    // A text of only digits becomes the number, any other text the name.
     static sig_party from_text(std::string_view text);
     bool empty() const { return !number && !name; }
     friend bool operator==(const sig_party&, const sig_party&) = default;

@@ -1,4 +1,4 @@
-// The messages between call logic and a line or terminal: ringing, tones, digits, raw and fax data.
+// Events between the call layer and a line or terminal: ringing, tones, digits, raw and fax data.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -60,7 +60,7 @@ struct ph_event_tone_on {
     uint16_t tone = 0;
     uint16_t value = 0;
     uint8_t flag = 0;
-    std::array<uint16_t, 8> cadence{}; // on and off in milliseconds, up to a 0
+    std::array<uint16_t, 8> cadence{}; // alternately on and off, in milliseconds; 0 ends the list
     uint16_t channel = no_channel;
 };
 
@@ -123,12 +123,12 @@ struct ph_event_dtmf_start {
 
 struct ph_event_dtmf {
     static constexpr event_type type{0x313, "PH-DTMF"};
-    char digit = 0; // dtmf_digit() gives the letters their one form
+    char digit = 0; // letters in upper case, see dtmf_digit()
     uint32_t remote = 0;
     uint16_t channel = ph_event_tone_on::no_channel;
     void trace(trace_text& out) const;
 };
-char dtmf_digit(char digit); // "a" to "d" as capitals
+char dtmf_digit(char digit); // converts "a" to "d" to upper case
 
 struct ph_event_restart {
     static constexpr event_type type{0x314, "PH-RESTART"};
@@ -188,7 +188,7 @@ struct ph_event_wlan_arp_req {
     static constexpr event_type type{0x31d, "PH-WLAN-ARP-REQ"};
 };
 
-// ---- The tones of the countries
+// ---- Tones by country
 
 enum class tone : uint8_t {
     dial,
@@ -216,6 +216,6 @@ struct tone_set_name {
     const char* title;
     int number;
 };
-std::span<const tone_set_name> tone_set_names(); // in the order in which people choose from them
+std::span<const tone_set_name> tone_set_names(); // in the order of selection lists
 
 } // namespace tarv_os

@@ -1,5 +1,5 @@
-// The registration of endpoints, in the vocabulary of H.225.0 RAS, between a protocol stack or
-// gatekeeper and the call logic.
+// Events for the registration of endpoints, between a protocol stack or gatekeeper and the call
+// layer. The terms are those of H.225.0 RAS.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -39,11 +39,11 @@ struct ras_event_discovery {
     context_t context = 0;
     ip_addr addr;
     uint16_t port = 0;
-    bool own_id = false; // the wanted gatekeeper id is the own one
+    bool own_id = false; // the requested gatekeeper id is ours
     bool second_id = false;
     packet alias;
     static constexpr auto dumped = &ras_event_discovery::alias;
-    ucs2_text name; // the wanted gatekeeper id
+    ucs2_text name; // the requested gatekeeper id
     void trace(trace_text& out) const;
 };
 
@@ -53,7 +53,7 @@ struct ras_event_discovery_confirm {
     ip_addr addr;
     uint16_t port = 0;
     octets password;
-    context_t connection = 0; // or the signaling
+    context_t connection = 0; // the connection or the signaling
     std::optional<security_id> id;
 };
 
@@ -75,14 +75,14 @@ struct ras_event_registration {
     static constexpr auto dumped = &ras_event_registration::alias;
     bool gateway = false;
     octets product;
-    bool verify = false; // refreshes a registration that stands
+    bool verify = false; // refreshes an existing registration
     uint32_t authenticated = 0;
     context_t refreshed = 0; // that registration
     octets version;
     octets parameter; // vendor data
     bool id_matched = false;
-    ucs2_text name;  // the wanted gatekeeper id
-    bool v6 = false; // the peer is of the own make
+    ucs2_text name;  // the requested gatekeeper id
+    bool v6 = false; // the peer is from the same vendor
     uint32_t flags = 0;
     void trace(trace_text& out) const;
 };
@@ -105,12 +105,12 @@ struct ras_event_registration_reject {
     context_t context = 0;
     ip_addr addr; // of an alternate gatekeeper
     ucs2_text name;
-    bool verify = false; // unregisters
+    bool verify = false; // ends the registration
     bool silent = false;
     uint16_t reason = 0;
     text info;
     context_t connection = 0;
-    bool other_role = false; // whom another gatekeeper of that name may know: its word counts
+    bool other_role = false; // we don't know the endpoint, but another gatekeeper may
     void trace(trace_text& out) const;
 };
 
@@ -155,7 +155,7 @@ struct ras_event_registration_up {
     static constexpr auto dumped = &ras_event_registration_up::alias;
     ucs2_text name; // the gatekeeper id or domain
     bool own_peer = false;
-    bool v6 = false; // the peer is of the own make
+    bool v6 = false; // the peer is from the same vendor
     bool standby = false;
     octets data; // vendor data
     bool keep_connection = false;
@@ -193,7 +193,7 @@ struct ras_event_non_standard_info {
     octets data;
 };
 
-// A packet that traces don't dump: it carries keys and passwords.
+// A packet with keys and passwords, which traces don't dump.
 struct secret_packet : packet {
     secret_packet() = default;
     secret_packet(packet bytes) : packet(std::move(bytes)) {}

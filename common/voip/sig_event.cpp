@@ -11,7 +11,7 @@ const char* channel_command_name(channels_command command) {
     return names.word_of(command, "???");
 }
 
-// ---- What the traces of several messages have in common
+// ---- Common parts of traces
 
 static const char* in_band(bool on) {
     return on ? " inband-info" : "";
@@ -79,7 +79,7 @@ void sig_event_setup::trace(trace_text& out) const {
     channels_trace(out, media.channels);
 }
 
-// ---- The way to an answer
+// ---- Call setup
 
 void sig_event_setup_ack::trace(trace_text& out) const {
     out.print("SIG_SETUP_ACK%s channel=%i cmd=%s", in_band(in_band_info), media.channel,

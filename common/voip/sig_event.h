@@ -1,5 +1,5 @@
-// The messages between a protocol stack's signalings and calls and the call logic: offering,
-// answering, holding and clearing calls, and their media commands.
+// Events between the call layer and the signalings and calls of a protocol stack: offering,
+// answering, holding and clearing calls, and media commands.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -16,16 +16,16 @@ class call;
 
 using call_identifier = std::array<uint8_t, 16>;
 
-// What a channels packet asks of the other side.
+// What the sender of a channels packet asks of the receiver.
 enum class channels_command : uint32_t { none, select, proposal, request, close };
 const char* channel_command_name(channels_command command);
 
-// The media of a call, as most messages carry them.
+// The media members that most of these events have.
 struct call_media {
     packet channels; // an encoded channels record, or none
     channels_command command = channels_command::none;
-    int16_t channel = 0;   // that the command is about; 0 for a call without media, -1 for any
-    packet_list faststart; // proposals to start media at once
+    int16_t channel = 0;   // the channel of the command; 0 for a call without media, -1 for any
+    packet_list faststart; // proposals for fast start
 };
 
 struct sig_event_listen {
@@ -40,21 +40,21 @@ struct sig_event_listen_cancel_complete {
     static constexpr event_type type{0x502, "SIG_LISTEN_CANCEL_COMPLETE"};
 };
 
-// The call logic's answer to a call that was offered to it.
+// The call layer's answer to an offered call.
 struct sig_event_accept {
     static constexpr event_type type{0x503, "SIG_ACCEPT"};
-    call* taker = nullptr; // the call object that takes the call; null refuses it
+    call* taker = nullptr; // the call object that accepts the call; null rejects it
     cause_ie cause;
     octets user_user;
     packet_list facilities;
-    bool connect = false; // without a taker: the stack answers the call instead of releasing it
+    bool connect = false; // if `taker` is null: answer the call instead of releasing it
     void trace(trace_text& out) const;
 };
 
 struct sig_event_accept_complete {
     static constexpr event_type type{0x504, "SIG_ACCEPT_COMPLETE"};
     context_t reference = 0;
-    bool cancelled = false; // the offer was gone before it could be bound
+    bool cancelled = false; // the offered call ended before it could be bound
     void trace(trace_text& out) const;
 };
 
@@ -87,7 +87,7 @@ struct sig_event_setup {
     octets llc;
     octets hlc;
     octets display;
-    element<1> extra_ie; // that only devices of the own make know
+    element<1> extra_ie; // understood only by devices of the same vendor
     packet_list facilities;
     packet extra_data;
     packet progress; // pairs of octets
@@ -95,15 +95,16 @@ struct sig_event_setup {
     std::optional<call_identifier> conf_id;
     std::optional<call_identifier> call_id;
     call_media media{.command = channels_command::proposal};
-    element<1> signal; // the way of ringing
+    element<1> signal; // how to ring
     text src_url;
     text dst_url;
     uint8_t hops = 64;
     party_number redirecting;
 
     void set_called(party_number number); // without octet 3a
-    void free_media();                    // with the facilities
-    // Before an offer is passed on: a stack would take them for where to call, and from where.
+    void free_media();                    // also frees the facilities
+    // Call this before passing on an offer: a stack would use these addresses as destination and
+    // source of the new call.
     void clear_addresses();
     void trace(trace_text& out) const;
 };
@@ -278,7 +279,7 @@ struct sig_event_cei {
     uint16_t port = 0;
 };
 
-// How the media of a call fared.
+// Media statistics of a call.
 struct sig_event_media_info {
     static constexpr event_type type{0x520, "SIG_MEDIA_INFO"};
     struct direction {
@@ -296,7 +297,7 @@ struct sig_event_media_info {
     };
     direction recv;
     direction xmit;
-    const char* protocol = ""; // constant texts
+    const char* protocol = ""; // string constants
     const char* mode = "";
     const char* security = "";
     ip_addr local_addr;
@@ -310,7 +311,7 @@ struct sig_event_media_info {
 
 struct sig_event_link_info {
     static constexpr event_type type{0x521, "SIG_LINK_INFO"};
-    uint16_t state = 0; // 0 to 3 a line's, 4 to 9 a radio's; 9 carries the text
+    uint16_t state = 0; // 0 to 3: of a line; 4 to 9: of a radio; 9 has the text
     bool flag = false;
     text info;
     void trace(trace_text& out) const;
@@ -328,11 +329,11 @@ struct sig_event_airsync_data {
 
 struct sig_event_security_info {
     static constexpr event_type type{0x523, "SIG_SECURITY_INFO"};
-    bool st_secure = false; // the signalling is secured all the way
+    bool st_secure = false; // the whole signalling path is encrypted
     void trace(trace_text& out) const;
 };
 
-// What several of these events carry; null for an event that has no such member.
+// Members that several of these events have; null if the event doesn't have them.
 call_media* sig_media_of(event& e);
 packet_list* sig_facilities_of(event& e);
 octets* sig_user_user_of(event& e);

@@ -1,17 +1,17 @@
-// How a protocol stack offers itself to the call logic: the stack as a provider, one configured
-// interface or registration of it as a signaling, and one call on a signaling.
+// The interface between protocol stacks and the call layer. A provider is a stack, a signaling one
+// of its configured interfaces or registrations, and a call one call on a signaling.
 //
 // Each owns what it creates: the provider its signalings, a signaling its calls, a call its
-// channels. They live until their user sends SERIAL_CLOSE to the one that made them.
+// channels. An object lives until its user sends SERIAL_CLOSE to its creator.
 //
-// The map of this folder:
-//     sig_event.h      what calls and signalings say; cause.h, party.h and element.h are in it
-//     fty_event.h      the supplementary services that travel in it, a header a family in fty/
+// Contents of this folder:
+//     sig_event.h      events of calls and signalings; includes cause.h, party.h and element.h
+//     fty_event.h      the supplementary services in these events, one header per family in fty/
 //     ras_event.h      registrations, with the names and numbers of alias_list.h
-//     ph_event.h       tones, digits, raw and fax data; channel_event.h media paths
-//     dect_event.h     between a DECT master, its radios and the handsets
-//     media/           what media a side offers or has chosen (channels.h), coders and keys
-//     call_end.h       the call logic's end of a call, which closes everything in the right order
+//     ph_event.h       tones, digits, raw and fax data; channel_event.h is for media paths
+//     dect_event.h     events between a DECT master, its radios and the handsets
+//     media/           offered and selected media (channels.h), codecs and keys
+//     call_end.h       the call layer's handle for a call, which closes all in the right order
 //     voip_options.h   the kinds of signalings and calls
 #pragma once
 
@@ -34,9 +34,9 @@ enum class voip_protocol : uint8_t {
     internal = 10
 };
 
-// What the call logic wants of a new signaling.
+// The call layer's settings for a new signaling.
 struct signaling_config {
-    signaling* existing = nullptr; // taken again when it fits
+    signaling* existing = nullptr; // reused if it is suitable
     ip_addr addr;
     ip_addr mask;
     uint16_t port = 0;
@@ -46,7 +46,7 @@ struct signaling_config {
     packet alias; // an alias list
     text authorization_name;
     octets key;
-    uint64_t options = 0; // of voip_option, and from bit 32 on the stack's own
+    uint64_t options = 0; // from voip_option; from bit 32 on, flags of the stack
     serial* user = nullptr;
     context_t context = 0;
     const char* name = "";
@@ -54,29 +54,29 @@ struct signaling_config {
 };
 
 enum class connection_policy : uint8_t {
-    close, // an outgoing call has a connection of its own
+    close, // each outgoing call opens a new connection
     keep,
-    keep_outgoing, // all are kept, but new calls use only those that this side has made
+    keep_outgoing, // all are kept, but new calls use only those that we have opened
 };
 
-// What only H.323 knows of a signaling. Members that are not set leave it as it is.
+// Settings that only H.323 signalings have. Members that aren't set change nothing.
 struct signaling_tuning {
-    std::optional<ip_addr> signaling_address; // that the peer is told; none: the own one
+    std::optional<ip_addr> signaling_address; // told to the peer; unspecified: our own
     std::optional<uint32_t> fix;              // of generic data, see the stack's option
-    std::optional<text> product;              // none: the device's own
-    std::optional<uint16_t> remote_port;      // 0: the usual one
+    std::optional<text> product;              // null: that of the device
+    std::optional<uint16_t> remote_port;      // 0: the default
     std::optional<connection_policy> connections;
     std::optional<uint8_t> terminal_type;       // of H.245
-    bool round_trip_delay = false;              // is measured
-    std::optional<uint16_t> registration_delay; // in periods of a request
+    bool round_trip_delay = false;              // measure it
+    std::optional<uint16_t> registration_delay; // in request intervals
 
-    // Its gatekeeper is told.
-    bool allow_tls = false;             // it can have call signalling over TLS
-    bool enciphered_data = false;       // and vendor data enciphered
+    // These are reported to the gatekeeper.
+    bool allow_tls = false;             // can use TLS for call signalling
+    bool enciphered_data = false;       // can encrypt vendor data
     std::optional<uint32_t> user_flags; // those of RAS_REGISTRATION
 };
 
-// A started protocol stack, found by this interface on its module's instance.
+// A running protocol stack. Modules find it as an interface of the stack's instance.
 class voip_provider : public serial {
 public:
     static constexpr interface_id id = interface_id::voip_provider;
@@ -87,7 +87,7 @@ public:
     virtual serial* create_gatekeeper(const char* id, serial& user, context_t context,
                                       const char* second_id) = 0;
 
-    // Settings of one of its signalings. A stack ignores those that mean nothing to its protocol.
+    // Settings of one of its signalings. A stack ignores those that its protocol doesn't have.
     virtual void set_proxy(signaling&, const char* /*proxy*/, const char* /*alt1*/,
                            const char* /*alt2*/, const char* /*alt3*/) {}
     virtual void set_stun_server(signaling&, const char* /*server*/) {}
@@ -100,7 +100,7 @@ public:
     virtual void set_tone_set(signaling&, int) {}
     virtual void tune(signaling&, const signaling_tuning&) {}
 
-    // The form in which the stack keeps a password; empty when it keeps none.
+    // The form in which the stack stores a password; empty if it stores none.
     virtual octets protect_password(const char*) { return {}; }
     virtual bool check_private_addr(const ip_addr&) { return false; }
     virtual bool check_local_addr(const ip_addr&) { return false; }
@@ -108,12 +108,12 @@ public:
     void* get_interface(interface_id wanted) override { return wanted == id ? this : nullptr; }
 };
 
-// One call. Its user hears the signalling events of the call.
+// One call. Its user receives the signalling events.
 class call : public serial {
 public:
     using serial::serial;
 
-    // A new media channel, bound to the user: a medialib object.
+    // Creates a media channel, a medialib object, that is bound to the user.
     virtual serial* create_channel(int kind, serial& user, context_t context, const char* name,
                                    uint32_t options) = 0;
     virtual bool generates_tones() { return false; }
@@ -128,9 +128,9 @@ class facility_entity : public serial {
 public:
     using serial::serial;
 
-    virtual bool accepts(int32_t) { return true; }    // packets of that sort key
-    virtual packet encode(const event& facility) = 0; // none when it has no encoding
-    virtual event decode(const packet& p) = 0;        // none when it holds no facility
+    virtual bool accepts(int32_t) { return true; }    // packets with that sort key
+    virtual packet encode(const event& facility) = 0; // none if it can't be encoded
+    virtual event decode(const packet& p) = 0;        // none if the packet isn't a facility
 
     packet_list encode_list(const std::vector<event>& facilities);
     std::vector<event> decode_list(const packet_list& packets);
@@ -138,7 +138,7 @@ public:
 
 constexpr int32_t facility_event_key = 4; // the sort key of packets that hold a facility event
 
-// Keeps facility events as they are.
+// Puts facility events into packets without encoding them.
 class local_facility_entity final : public facility_entity {
 public:
     MEM_CLASS(local_facility_entity, "local_facilities")
@@ -149,7 +149,7 @@ public:
     event decode(const packet& p) override;
 };
 
-// A trunk or a registration. Its user hears the registration events.
+// A trunk or a registration. Its user receives the registration events.
 class signaling : public serial {
 public:
     static constexpr interface_id id = interface_id::signaling;
@@ -172,8 +172,9 @@ std::vector<event> event_list(event only);
 packet event_to_packet(event facility); // of sort key facility_event_key
 packet_list event_to_packet(std::vector<event> facilities);
 event fty_packet_get_event(const packet& p); // a copy; none of another packet
-std::vector<event> fty_packets_to_events(const packet_list& packets); // others are passed over
-// From the encoding of one entity to that of another; what one of them doesn't know is dropped.
+std::vector<event> fty_packets_to_events(const packet_list& packets); // skips other packets
+// Converts facilities from one entity's encoding to the other's. Drops those that one of them
+// doesn't know.
 packet_list fty_list_convert(const packet_list& packets, facility_entity& from,
                              facility_entity& to);
 

@@ -1,4 +1,4 @@
-// What a caller hears in each country: ringing and busy in its own cadence.
+// Ringback and busy tones by country.
 #include "common/voip/ph_event.h"
 
 namespace tarv_os {
@@ -10,7 +10,7 @@ constexpr uint16_t without_end = ph_event_tone_on::without_end;
 
 // The low bits of a tone's code choose the frequencies.
 constexpr uint16_t ringing = 0x8000;
-constexpr uint16_t over_speech = 0x6000; // the call goes on below
+constexpr uint16_t over_speech = 0x6000; // mixed with the audio of the call
 
 struct country {
     const char* title;
@@ -60,7 +60,7 @@ constexpr ph_event_tone_on beside(const cadence& times) {
     return {.tone = over_speech, .cadence = times};
 }
 
-// Past ringing and busy the countries share their tones.
+// All countries share the tones other than ringback and busy.
 constexpr tone_set tones_of(const country& c) {
     const ph_event_tone_on ringback = alone(ringing | c.ringback_code, c.ringback);
     return {
@@ -87,7 +87,7 @@ constexpr std::array<tone_set, tone_set_count> tone_sets = [] {
     return sets;
 }();
 
-// By number, but for the Italian PBXs, which stand beside the public network of their country.
+// In the order of the numbers, except that the Italian PBX follows the public network of Italy.
 constexpr std::array<tone_set_name, tone_set_count> names = [] {
     std::array<tone_set_name, tone_set_count> list{};
     size_t next = 0;

@@ -1,4 +1,4 @@
-// The numbers by which the call logic tells a stack what kind of signaling or call it wants.
+// Options and types by which the call layer tells a stack what signaling, call or channel it needs.
 #pragma once
 
 #include <cstdint>
@@ -12,12 +12,12 @@ enum : uint32_t {
     registrar,    // its peers register here
     reg_endpoint, // registers at a server, as an endpoint
     reg_gateway,  // or as a gateway
-    enum_gateway, // calls the address that each setup names
+    enum_gateway, // calls the address given in each SETUP
     discovery,    // only looks for a gatekeeper
 };
 }
 
-// signaling_config::options, as far as all stacks share them.
+// The part of signaling_config::options that all stacks share.
 namespace voip_option {
 enum : uint64_t {
     send_facilities = 0x1,
@@ -25,7 +25,7 @@ enum : uint64_t {
     dtmf_no_transit = 0x4,
     send_subaddress = 0x8,
     redirect_without_gk_id = 0x10,
-    h235_srtp = 0x20, // media keys travel as H.235 has it, under a key from the password
+    h235_srtp = 0x20, // media keys are sent as in H.235, under a key from the password
     ras_over_h225 = 0x40,
     h225_tls = 0x80,
     ice_off = 0x100,
@@ -38,13 +38,13 @@ namespace call_option {
 enum : uint32_t {
     h245_tunneling = 0x2,
     faststart = 0x4,
-    call_independent = 0x8, // a listener for what is signalled outside calls
+    call_independent = 0x8, // listens for signalling outside calls
     annex_m1 = 0x20,
     h245_after_conn = 0x80,
     no_rtp_dtmf = 0x100,
     no_efc = 0x400,            // no extended fast connect
     keep_master_slave = 0x800, // when capabilities are exchanged again
-    h245_apart = 0x1000,       // tunnelled messages never ride in another message
+    h245_apart = 0x1000,       // tunnelled messages are never added to other messages
 };
 }
 

@@ -69,7 +69,7 @@ void asn1_context_ber::read_value(const asn1& type, ber_header h, packet_asn1_in
     case asn1_type::word_string:
     case asn1_type::shared:
     case asn1_type::unknown:
-        return ber_skip(h.length, in); // not in BER
+        return ber_skip(h.length, in); // these don't occur in BER
     }
 }
 
@@ -99,7 +99,7 @@ void asn1_context_ber::read_bits(const asn1& type, int length, packet_asn1_in& i
         in.get_bytes(octets(*bits), size);
 }
 
-// A string in pieces, each of which is an OCTET STRING with a definite length.
+// Reads a string sent in fragments, each an OCTET STRING with a definite length.
 void asn1_context_ber::read_fragments(const asn1& type, int length, packet_asn1_in& in) {
     std::array<uint8_t, 8191> whole;
     int size = 0;
@@ -122,7 +122,8 @@ void asn1_context_ber::read_fragments(const asn1& type, int length, packet_asn1_
         in.fail();
 }
 
-// The tags that the type gives tell its components apart. One without a tag takes what comes.
+// Components are told apart by the tags given in the type. One without such a tag accepts any
+// element.
 void asn1_context_ber::read_sequence(const asn1_sequence& type, int length, packet_asn1_in& in) {
     if (!take(type, add_slot(type.index()), in))
         return;
@@ -166,7 +167,7 @@ void asn1_context_ber::read_choice(const asn1_choice& type, ber_header h, packet
     in.fail();
 }
 
-// The elements are counted first.
+// Counts the elements before reading them.
 void asn1_context_ber::read_list(const asn1_sequence_of& type, int length, packet_asn1_in& in) {
     packet_asn1_in behind = in;
     uint32_t count = 0;
@@ -193,7 +194,7 @@ void asn1_context_ber::write(const asn1& type, packet_asn1_out& out) {
     out.flush();
 }
 
-// With the tag that the component has in the type around it; 0 for that of its own type.
+// `tag` is the component's tag in the enclosing type; 0 selects the default tag of its own type.
 void asn1_context_ber::write_element(const asn1& type, uint16_t tag, packet_asn1_out& out) {
     if (type.type() == asn1_type::any) {
         const asn1* known = as<asn1_any>(type).get_type(*this);
@@ -201,7 +202,7 @@ void asn1_context_ber::write_element(const asn1& type, uint16_t tag, packet_asn1
     }
     const uint16_t own_tag = ber_default_tag(type.type());
     const uint16_t written_tag = (tag ? tag : ber_tag_of(type)) | (own_tag & ber_constructed);
-    if (type.type() == asn1_type::null) { // needs no value
+    if (type.type() == asn1_type::null) { // written even without a slot
         trace_line("%tnull: %s", type.name());
         return ber_insert_header(out, out.length(), written_tag);
     }
@@ -239,7 +240,7 @@ void asn1_context_ber::write_value(const asn1& type, const slot& s, packet_asn1_
     case asn1_type::enumerated:
         return out.put_number(value, out.octets_in_signed(value));
     case asn1_type::bit_string:
-        out.put_byte(static_cast<uint8_t>(-s.length & 7)); // bits that don't count
+        out.put_byte(static_cast<uint8_t>(-s.length & 7)); // number of unused bits
         return out.put_bytes({octets(s), (s.length + 7) / 8u});
     case asn1_type::octet_string:
     case asn1_type::ia5_string:

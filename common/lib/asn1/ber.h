@@ -9,12 +9,13 @@ namespace tarv_os {
 
 class asn1_context_ber : public asn1_codec {
 public:
-    // Room for so many values, and for so many octets of strings, each of which takes 16 more.
+    // Space for `slots` values, and for `data_size` octets of strings, each of which needs up to 20
+    // more.
     asn1_context_ber(int slots, int data_size, bool trace = false)
         : asn1_codec(slots, data_size, trace) {}
 
-    void read(const asn1& type, packet_asn1_in& in);    // malformed: `in` has failed
-    void write(const asn1& type, packet_asn1_out& out); // nothing after an overflow
+    void read(const asn1& type, packet_asn1_in& in);    // `in` fails if the message is malformed
+    void write(const asn1& type, packet_asn1_out& out); // writes nothing after an overflow
 
 private:
     void read_element(const asn1& type, ber_header h, packet_asn1_in& in);

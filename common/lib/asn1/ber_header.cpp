@@ -62,7 +62,7 @@ static uint16_t ber_read_tag(packet_asn1_in& in) {
         for (uint32_t octet = 0x80; octet & 0x80 && !in.failed();) {
             octet = in.get_byte();
             number = number << 7 | (octet & 0x7f);
-            if (number > 0x1fff) // wider than any tag that we know
+            if (number > 0x1fff) // larger than any tag that we know
                 in.fail();
         }
     }
@@ -110,7 +110,7 @@ void ber_insert_header(packet_asn1_out& out, int begin, uint16_t tag) {
 void ber_skip(int length, packet_asn1_in& in) {
     if (length != ber_indefinite)
         return in.skip(length);
-    for (int open = 1; open && !in.failed();) { // a peer may nest deeper than the stack is
+    for (int open = 1; open && !in.failed();) { // no recursion: a peer could overflow the stack
         const ber_header h = ber_read_header(in);
         if (h.length == ber_indefinite)
             ++open;

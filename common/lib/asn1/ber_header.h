@@ -6,12 +6,12 @@
 
 namespace tarv_os {
 
-constexpr uint16_t ber_constructed = 0x2000; // in a tag
-constexpr int ber_indefinite = -1;           // a length: up to an element without tag and length
+constexpr uint16_t ber_constructed = 0x2000; // tag bit of elements that contain others
+constexpr int ber_indefinite = -1;           // a length: up to an element with tag and length 0
 
 uint16_t ber_default_tag(asn1_type type); // 0 for types that don't occur in BER
 uint16_t ber_tag_of(const asn1& type);
-bool ber_same_tag(uint16_t a, uint16_t b); // constructed or not
+bool ber_same_tag(uint16_t a, uint16_t b); // ignores ber_constructed
 
 struct ber_header {
     uint16_t tag;

@@ -1,4 +1,4 @@
-// What the codecs have in common: taking in what was read, and the trace.
+// Common base of the codecs: stores the values that were read, and writes the trace.
 #pragma once
 
 #include "common/lib/asn1/descriptors.h"
@@ -18,7 +18,7 @@ protected:
         return static_cast<const Type&>(type);
     }
 
-    // Traces what was read into this slot. Without a slot, for lack of room, the input has failed.
+    // Traces the value read into the slot. A null slot, for lack of space, makes the input fail.
     slot* take(const asn1& type, slot* made, packet_asn1_in& in);
     void take_number(const asn1& type, int32_t value, packet_asn1_in& in);
     void take_octets(const asn1& type, int size, packet_asn1_in& in);
@@ -26,7 +26,7 @@ protected:
     void take_elements(const asn1_sequence_of& type, uint32_t count, packet_asn1_in& in,
                        Read read_element);
 
-    // The trace begins with its direction, and shows what is in an element indented below it.
+    // A trace starts with its direction. The contents of an element are indented below it.
     void begin_trace(const char* direction) { direction_ = direction; }
     void trace(const asn1& type, const slot& s);
     template <class... Values>

@@ -9,15 +9,15 @@
 
 namespace tarv_os {
 
-// Holds the values of one message in slots, which the descriptors of its type fill and read. It is
-// made for one message and one direction, and never cleared.
+// Holds the values of one message in slots, which the descriptors of its type fill and read. Each
+// message and direction needs a new context.
 //
-// A slot is found by the index of its element and the numbers of the SEQUENCE OF elements around
-// it: bits 0-15 of its key hold the index, the others the numbers, the outermost lowest. The level
-// mask covers the index and the levels around the one whose elements `set_seq` addresses.
+// A slot's key has the index of its element in bits 0-15 and, above them, the numbers of the
+// enclosing SEQUENCE OF elements, outermost lowest. The level mask covers the index and the levels
+// outside the one that set_seq() addresses.
 class asn1_context {
 public:
-    // Chooses among the forms of elements that have two; 0 for the first.
+    // If not 0, selects the second form of elements that have two.
     uint32_t user = 0;
 
     asn1_context(const asn1_context&) = delete;
@@ -28,36 +28,37 @@ public:
     uint64_t set_mask(uint64_t level_mask);
     uint64_t level_mask() const { return level_mask_; }
 
-    // More was put than there is room for: the message will not be written.
+    // There was no space for all values: the message won't be written.
     bool overflowed() const { return overflowed_; }
 
     // ---- For descriptors and codecs
 
     struct slot {
         uint64_t key;
-        uint64_t value; // a number, or where the octets begin in the data area
-        int length;     // of a string, in its own units
+        uint64_t value; // a number, or the offset of the octets in the data area
+        int length;     // of a string: in octets, words or bits
         int position;   // of a bit string's octets in the packet
-        int older;      // the next slot of the same bucket, -1 behind the last
+        int older;      // next older slot in the same hash bucket; -1 after the last
     };
 
-    // The newest slot of the element that is addressed; null without one.
+    // The newest slot of the addressed element; null if it has none.
     slot* find_slot(uint16_t element) const;
     uint8_t* octets(const slot& s) const { return &data_[s.value]; }
     byte_view view(const slot& s) const { return {octets(s), static_cast<size_t>(s.length)}; }
 
-    // Null when there is no more room.
+    // These return null if there is no space left.
     slot* add_slot(uint16_t element, uint64_t value = 0);
     slot* add_string(uint16_t element, int length, int size); // size in octets
-    // For addresses, identifiers and the like: what is read takes only its octets of the data size,
-    // and what is put nothing.
+    // For addresses, identifiers and the like, which need no extra octets. add_octets() uses `size`
+    // octets of the data size, put_octets() none.
     slot* add_octets(uint16_t element, int length, int size);
     void put_octets(uint16_t element, byte_view octets);
-    // The numbers of its elements take that many bits.
+    // `bits` is the width of the element numbers in the keys of inner slots.
     slot* add_sequence_of(uint16_t element, uint32_t count, int bits);
 
 protected:
-    // Room for so many values and for so many octets of strings, each of which takes 16 more.
+    // Space for `slots` values, and for `data_size` octets of strings, each of which needs up to 20
+    // more.
     asn1_context(int slots, int data_size);
     ~asn1_context() = default;
 
@@ -69,14 +70,14 @@ private:
     int capacity_;
     int count_ = 0;
     std::unique_ptr<slot[]> slots_;
-    std::vector<int> newest_; // slot by bucket, -1 for none
+    std::vector<int> newest_; // newest slot of each hash bucket; -1 if empty
 
     int data_size_;
     int data_used_ = 0;
-    int octets_used_ = 0; // behind the data size
+    int octets_used_ = 0; // by put_octets(), after the data size
     std::unique_ptr<uint8_t[]> data_;
 
-    uint64_t instance_ = 0; // the number part for the element that is addressed
+    uint64_t instance_ = 0; // element numbers in the key of the addressed element
     uint64_t level_mask_ = 0xffff;
     bool overflowed_ = false;
 };

@@ -34,7 +34,7 @@ void asn1_composite::add(asn1& component) {
 
 void asn1_composite::count(int components) {
     uint8_t& counter = extensible_ ? addition_count_ : root_count_;
-    if (counter + components > 64) // the presence bits of the codec
+    if (counter + components > 64) // the codec has 64 presence bits
         assertion_failed("asn1(components)");
     counter += static_cast<uint8_t>(components);
 }
@@ -72,7 +72,7 @@ int32_t asn1::get_int(const asn1_context& context) const {
     return slot ? static_cast<int32_t>(slot->value) : 0;
 }
 
-// A string whose length counts units of so many octets.
+// The stored string, whose length counts units of `unit` octets.
 static byte_view stored(const asn1& element, const asn1_context& context, int unit = 1) {
     const auto* slot = context.find_slot(element.index());
     return slot ? byte_view(context.octets(*slot), slot->length * unit) : byte_view();
@@ -160,8 +160,10 @@ bool asn1_choice::is_chosen(const asn1_context& context, const asn1& alternative
     return is_present(context) && get_int(context) == alternative.position();
 }
 
-// ---- Elements of a SEQUENCE OF: the slot holds their number in bits 0-15, above them the mask of
-// the lists that they hold.
+// ---- Elements of a SEQUENCE OF
+
+// The slot has the number of elements in bits 0-15 and, above them, the level mask for lists inside
+// the elements.
 
 static constexpr uint64_t count_mask = 0xffff;
 

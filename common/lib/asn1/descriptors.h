@@ -19,8 +19,8 @@
 //         alias.choose(context, alias.name).put(context, name);
 //     });
 //
-// Descriptors hold no values. They are built once and live as long as the program. No type may hold
-// itself, however indirectly: read and write such a one by hand, with a bounded depth.
+// Descriptors hold no values. They are built once and live as long as the program. A type must not
+// contain itself, not even indirectly: read and write such types by hand, with a limited depth.
 #pragma once
 
 #include "common/lib/asn1/context.h"
@@ -59,14 +59,14 @@ enum class asn1_type : uint8_t {
     unknown,
 };
 
-// Where a descriptor stands: on its own, or as a component of the type around it.
+// Where a descriptor belongs: on its own, or as a component in an enclosing type.
 struct asn1_place {
     constexpr asn1_place() = default;
     constexpr asn1_place(asn1_composite* parent, bool optional = false, uint16_t tag = 0)
         : parent(parent), tag(tag), optional(optional) {}
 
     asn1_composite* parent = nullptr;
-    uint16_t tag = 0; // in BER: class in bits 14-15, number in bits 0-12; 0 for the type's own
+    uint16_t tag = 0; // in BER: class in bits 14-15, number in bits 0-12; 0 for the default
     bool optional = false;
 };
 inline constexpr asn1_place asn1_root;
@@ -77,23 +77,23 @@ public:
 
     asn1(const asn1&) = delete;
 
-    // For all integer types, ENUMERATED, and the chosen alternative of a CHOICE: those of the root
-    // count from 0, the extensions go on behind them. An integer is held as it travels in PER, less
-    // its lower bound.
+    // For all integer types, ENUMERATED, and the chosen alternative of a CHOICE. Root alternatives
+    // are numbered from 0, extensions after them. Integers are stored as PER encodes them, minus
+    // their lower bound.
     void put_int(asn1_context& context, int32_t value) const;
     int32_t get_int(const asn1_context& context) const; // 0 when absent
     bool is_present(const asn1_context& context) const { return context.find_slot(index_); }
 
     const char* name() const { return name_; }
     asn1_type type() const { return type_; }
-    uint16_t index() const { return index_; } // no other descriptor has it
+    uint16_t index() const { return index_; } // unique
     uint16_t tag() const { return tag_; }
     bool is_optional() const { return optional_; }
 
-    // The next component of the type around this one, and this one's number there.
+    // The next component of the enclosing type, and this one's position in it.
     const asn1* next() const { return next_; }
     int position() const { return position_; }
-    // What codes this component; null when the system has no descriptor for it.
+    // The descriptor that encodes this component; null if the system has none.
     const asn1* known() const;
 
 protected:
@@ -118,7 +118,7 @@ template <asn1_type Type>
 struct asn1_simple : asn1 {
     asn1_simple(asn1_place place, const char* name) : asn1(place, name, Type) {}
 };
-using asn1_ints = asn1_simple<asn1_type::signed_integer>; // any number, with its sign
+using asn1_ints = asn1_simple<asn1_type::signed_integer>; // signed, of any size
 using asn1_int8 = asn1_simple<asn1_type::int8>;
 using asn1_int16 = asn1_simple<asn1_type::int16>;
 
@@ -133,15 +133,16 @@ struct asn1_boolean : asn1_simple<asn1_type::boolean> {
     bool get(const asn1_context& context) const { return get_int(context); } // false when absent
 };
 
-// Width 0 is an octet with the number of octets, then these; 1 to 8 that many bits; 9 to 16 two
-// octets; above 16 the number of octets less one in 2 bits, then these.
+// PER encoding by width: 0 is an octet with the number of octets, then these; 1 to 8 are that many
+// bits; 9 to 16 are two octets; above 16 are 2 bits with the number of octets minus one, then
+// these.
 struct asn1_int : asn1 {
     asn1_int(asn1_place place, const char* name, uint8_t width = 0)
         : asn1(place, name, asn1_type::integer), width(width) {}
     const uint8_t width;
 };
 
-// Up to `upper` as asn1_int, from there on with width 0.
+// Extensible: encoded like asn1_int up to `upper`, and with width 0 above it.
 struct asn1_inte : asn1 {
     asn1_inte(asn1_place place, const char* name, uint8_t width, uint32_t upper)
         : asn1(place, name, asn1_type::extensible_integer), width(width), upper(upper) {}
@@ -162,9 +163,9 @@ struct asn1_enumerated : asn1 {
     const bool is_extensible;
 };
 
-// ---- Strings. What `get` returns lies in the context; absent values have null data.
+// ---- Strings: `get` returns views into the context, with null data for absent values
 
-struct asn1_octet_array : asn1 { // always of that size
+struct asn1_octet_array : asn1 { // always of the given size
     asn1_octet_array(asn1_place place, const char* name, uint16_t size)
         : asn1(place, name, asn1_type::octet_array), size(size) {}
     void put(asn1_context& context, byte_view octets) const;
@@ -178,8 +179,8 @@ struct asn1_object_identifier : asn1_simple<asn1_type::object_identifier> {
     oid get(const asn1_context& context) const; // empty when absent or longer than an oid
 };
 
-// In PER the length less `lower` travels in one of these forms: 0 is one octet, or two from 128 on;
-// 1 to 8 are that many bits; 9 is one octet, 16 are two.
+// PER encodes the length minus `lower` in one of these forms: 0 is one octet, or two from 128 on; 1
+// to 8 are that many bits; 9 is one octet; 16 is two octets.
 struct asn1_string : asn1 {
     void put(asn1_context& context, byte_view octets) const;
     void put_packet(asn1_context& context, const packet& octets) const;
@@ -206,7 +207,7 @@ using asn1_octet_string = asn1_simple_string<asn1_type::octet_string>;
 using asn1_numeric_string = asn1_simple_string<asn1_type::numeric_string>; // only in BER
 using asn1_raw = asn1_simple_string<asn1_type::raw>;                       // only in BER
 
-// IA5String and the like. With an alphabet each character travels as its place there.
+// IA5String and similar types. With an alphabet, each character is encoded as its index in it.
 struct asn1_ia5_string : asn1_string {
     asn1_ia5_string(asn1_place place, const char* name, uint16_t lower = 0, uint16_t upper = 0,
                     uint8_t length_form = 0, uint8_t character_bits = 8, const char* alphabet = "")
@@ -228,8 +229,8 @@ struct asn1_bitstring : asn1_simple_string<asn1_type::bit_string> {
     using asn1_simple_string::asn1_simple_string;
     void put(asn1_context& context, const void* bits, int count) const;
     byte_view get(const asn1_context& context) const;
-    int get_count(const asn1_context& context) const; // the bits
-    // How many octets lie before the bits in the packet that was read or written; -1 when absent.
+    int get_count(const asn1_context& context) const; // in bits
+    // Offset of the bits in the packet that was read or written; -1 if absent.
     int get_position(const asn1_context& context) const;
 };
 
@@ -238,7 +239,7 @@ struct asn1_bitstring : asn1_simple_string<asn1_type::bit_string> {
 class asn1_composite : public asn1 {
 public:
     const asn1* first() const { return first_; }
-    const asn1* first_addition() const { return first_addition_; } // behind the extension marker
+    const asn1* first_addition() const { return first_addition_; } // after the extension marker
     int root_count() const { return root_count_; }
     int addition_count() const { return addition_count_; }
     bool is_extensible() const { return extensible_; }
@@ -250,7 +251,7 @@ protected:
     ~asn1_composite() = default;
     asn1_place tagged(uint16_t tag) { return {this, false, tag}; }
 
-    void count(int components); // also those without descriptors
+    void count(int components); // including those without descriptors
     void extend() { extensible_ = true; }
 
 private:
@@ -267,7 +268,7 @@ private:
     bool extensible_ = false;
 };
 
-// Where "..." stands in the type. The components below it are extension additions.
+// The "..." of a type. Components declared after it are extension additions.
 struct asn1_extension_marker {
     explicit asn1_extension_marker(asn1_composite* in) { in->extend(); }
 };
@@ -283,8 +284,8 @@ protected:
     asn1_place optional(uint16_t tag = 0) { return {this, true, tag}; }
 };
 
-// One that is made with the number of its root's alternatives has none with contents: only the
-// choice itself travels.
+// If constructed with the number of root alternatives, none of them has contents: only the choice
+// itself is encoded.
 class asn1_choice : public asn1_composite {
 public:
     asn1_choice(asn1_place place, const char* name)
@@ -296,7 +297,7 @@ public:
             extend();
     }
 
-    // Chooses one of its own alternatives and returns it to be filled. A SEQUENCE or NULL is put.
+    // Chooses an alternative and returns it to be filled. A SEQUENCE or NULL is put already.
     template <class Alternative>
     const Alternative& choose(asn1_context& context, const Alternative& alternative) const {
         put_choice(context, alternative);
@@ -308,8 +309,8 @@ private:
     void put_choice(asn1_context& context, const asn1& alternative) const;
 };
 
-// The number of elements less `lower` travels like the length of a string. The element is the first
-// component; a second one replaces it in contexts with a user value.
+// The number of elements minus `lower` is encoded like the length of a string. The first component
+// describes the elements; a second one replaces it in contexts whose `user` isn't 0.
 class asn1_sequence_of : public asn1_composite {
 public:
     asn1_sequence_of(asn1_place place, const char* name, uint8_t count_form = 0, uint8_t lower = 0)
@@ -317,10 +318,11 @@ public:
     void put(asn1_context& context, int count) const;
     int get_count(const asn1_context& context) const; // 0 when absent
 
-    // Addresses one element after the other and calls do_element(i) for it.
+    // Addresses the elements one after the other and calls do_element(i) for each.
     template <class Do>
     void for_each(asn1_context& context, Do do_element) const;
-    // Makes the lists in this one's elements the current level, until `set_mask` gets the result.
+    // Makes the lists inside this one's elements the current level. Pass the result to set_mask()
+    // to return to the previous level.
     uint64_t enter(asn1_context& context) const;
 
     const asn1& element(const asn1_context& context) const;
@@ -337,13 +339,13 @@ private:
     uint8_t lower_;
 };
 
-// How the number of a list's elements travels.
+// How the number of elements in a list is encoded.
 struct asn1_count {
     uint8_t form = 0;
     uint8_t lower = 0;
 };
 
-// A SEQUENCE OF one type. Behind the list's name stand the arguments of its element:
+// A SEQUENCE OF one type. The arguments of its element follow the element's name:
 //     asn1_list<asn1_octet_string> keys{this, "keys", asn1_count{9, 1}, "key", 1, 128, 7};
 template <class Item>
 struct asn1_list : asn1_sequence_of {
@@ -379,28 +381,28 @@ public:
         : asn1_sequence_of(place, name, asn1_type::set_of, 0, 0) {}
 };
 
-// ---- Components that are not simply there
+// ---- Open, shared and unknown components
 
-// An open type. Final classes derived from it tell the type of the contents, which may depend on
-// values that were read before.
+// An open type. Derived classes, which must be final, determine the type of the contents. It may
+// depend on values read before.
 class asn1_any : public asn1 {
 public:
     asn1_any(asn1_place place, const char* name) : asn1(place, name, asn1_type::any) {}
-    void put(asn1_context& context) const { put_int(context, 0); } // only where it is OPTIONAL
+    void put(asn1_context& context) const { put_int(context, 0); } // only needed if it is OPTIONAL
     virtual const asn1* get_type(const asn1_context&) const { return nullptr; } // null: unknown
 
 protected:
     ~asn1_any() = default;
 };
 
-// A component whose values are those of a descriptor that stands elsewhere.
+// A component whose values belong to another descriptor.
 struct asn1_shared : asn1 {
     asn1_shared(asn1_place place, const asn1& target)
         : asn1(place, "", asn1_type::shared), target(target) {}
     const asn1& target;
 };
 
-// Components that the type has and this system doesn't use.
+// Components of the type that this system doesn't use.
 struct asn1_unknown : asn1 {
     explicit asn1_unknown(asn1_place place, int count = 1);
 };

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// ---- Extensions and open types are wrapped with their length
+// ---- Extensions and open types, which are preceded by their length
 
 void asn1_context_per::read_contents(const asn1* type, int length, packet_asn1_in& in) {
     const int end = in.position() + length;
@@ -25,7 +25,7 @@ void asn1_context_per::write_contents(const asn1& type, int least, packet_asn1_o
     per_put_length(out, begin, out.length() - begin);
 }
 
-// Its own slot only tells whether an OPTIONAL one is there.
+// The slot of an open type only shows whether an OPTIONAL one is present.
 void asn1_context_per::read_any(const asn1_any& type, packet_asn1_in& in) {
     const int length = per_get_length(in);
     const asn1* known = type.get_type(*this);
@@ -140,7 +140,7 @@ void asn1_context_per::read_sequence(const asn1_sequence& type, packet_asn1_in& 
 }
 
 void asn1_context_per::read_additions(const asn1_sequence& type, packet_asn1_in& in) {
-    trace_("%text", indent_ - 4); // like the SEQUENCE's own line
+    trace_("%text", indent_ - 4); // indented like the SEQUENCE's own line
     const int count = per_get_extension(in) + 1;
     uint64_t present = 0;
     for (int i = 0; i < count; ++i)
@@ -156,14 +156,14 @@ void asn1_context_per::read_additions(const asn1_sequence& type, packet_asn1_in&
     }
 }
 
-// Whether it is there to be written.
+// Whether the component is known and has a value.
 bool asn1_context_per::has(const asn1& component) const {
     return component.known() && component.known()->is_present(*this);
 }
 
 void asn1_context_per::write_sequence(const asn1_sequence& type, packet_asn1_out& out) {
     const indentation inside(indent_);
-    uint64_t additions = 0; // bit by position behind the marker
+    uint64_t additions = 0; // bit by position after the extension marker
     for (const asn1* c = type.first_addition(); c; c = c->next())
         additions |= uint64_t{has(*c)} << (c->position() - type.root_count());
     if (type.is_extensible())
@@ -259,7 +259,7 @@ void asn1_context_per::read_element(const asn1& type, packet_asn1_in& in) {
     case asn1_type::raw:
     case asn1_type::shared:
     case asn1_type::unknown:
-        return; // not in PER
+        return; // these don't occur in PER
     }
 }
 

@@ -5,24 +5,25 @@
 
 namespace tarv_os {
 
-// Lengths stay below 16384, integers within 32 bits, extensions below 64: no message of these
-// protocols has more. One that does is malformed when read, and not written.
+// Supports lengths below 16384, integers of 32 bits and extension numbers below 64, which is enough
+// for these protocols. A message that exceeds this is malformed when read, and isn't written.
 class asn1_context_per : public asn1_codec {
 public:
-    // Room for so many values, and for so many octets of strings, each of which takes 16 more.
+    // Space for `slots` values, and for `data_size` octets of strings, each of which needs up to 20
+    // more.
     asn1_context_per(int slots, int data_size, bool trace = false)
         : asn1_codec(slots, data_size, trace) {}
 
-    void read(const asn1& type, packet_asn1_in& in);    // malformed: `in` has failed
-    void write(const asn1& type, packet_asn1_out& out); // nothing after an overflow
+    void read(const asn1& type, packet_asn1_in& in);    // `in` fails if the message is malformed
+    void write(const asn1& type, packet_asn1_out& out); // writes nothing after an overflow
 
-    // With room for a message of about so many octets, to be read or written.
+    // With enough space to read or write a message of about that many octets.
     static asn1_context_per for_message(int octets, bool trace = false) {
         return {2 * octets + 128, 8 * octets + 1024, trace};
     }
-    // How many octets are left behind the message; negative when it is malformed.
+    // Returns the number of octets left after the message; negative if it is malformed.
     int decode(const asn1& type, const packet& message);
-    packet encode(const asn1& type); // none when it can't be written
+    packet encode(const asn1& type); // none if it can't be encoded
 
 private:
     void read_element(const asn1& type, packet_asn1_in& in);

@@ -9,13 +9,13 @@ namespace tarv_os {
 // One octet below 128, else two with 14 bits. Longer ones come in fragments, which our messages
 // don't have.
 int per_get_length(packet_asn1_in& in);
-void per_put_length(packet_asn1_out& out, int position, uint32_t length); // in front of its octets
+void per_put_length(packet_asn1_out& out, int position, uint32_t length); // before its octets
 
-// In the form that a descriptor names for lengths and counts.
+// A length or count, in the form that its descriptor selects.
 uint32_t per_get_number(packet_asn1_in& in, int form);
 void per_put_number(packet_asn1_out& out, int form, uint32_t number);
 
-// Of a string; one of a fixed size travels without.
+// The length of a string. Not encoded if the size is fixed.
 int per_get_length(const asn1_string& type, packet_asn1_in& in);
 void per_put_length(const asn1_string& type, int length, packet_asn1_out& out);
 
@@ -23,7 +23,7 @@ void per_put_length(const asn1_string& type, int length, packet_asn1_out& out);
 uint32_t per_get_integer(packet_asn1_in& in, int width);
 void per_put_integer(packet_asn1_out& out, int width, uint32_t number);
 
-// The number of an extension, which a 0 and 6 bits hold; our messages don't have more than 64.
+// The number of an extension: a 0 bit, then 6 bits. Our messages have at most 64 extensions.
 int per_get_extension(packet_asn1_in& in);
 void per_put_extension(packet_asn1_out& out, uint32_t number);
 

@@ -28,13 +28,13 @@ void asn1_context_per::write_bits(const asn1_bitstring& type, slot& bits, packet
         out.put_bits(from[bits.length / 8] >> (8 - rest), rest);
 }
 
-// Characters begin with a whole octet unless the longest text fits into two.
+// Characters are aligned to octets unless the longest text fits into two octets.
 static bool is_aligned(const asn1_ia5_string& type) {
     const int most = type.upper * type.character_bits;
     return type.has_fixed_size() ? most > 16 : most >= 16;
 }
 
-// A character that the alphabet lacks travels as the place behind its last one, and is read as 0.
+// A character missing from the alphabet is encoded as the index after the last one, and read as 0.
 void asn1_context_per::read_characters(const asn1_ia5_string& type, packet_asn1_in& in) {
     const int length = per_get_length(type, in);
     slot* text = take(type, add_string(type.index(), length, length), in);

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 // ---- Reading
 
-// Copies octets or, for null, passes over them.
+// Copies octets, or skips them if `to` is null.
 void packet_asn1_in::advance(uint8_t* to, int n) {
     position_ += n;
     while (n > 0) {

@@ -1,4 +1,4 @@
-// The bits and octets of ASN.1 messages in packets.
+// Streams that read and write the bits and octets of ASN.1 messages in packets.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -8,24 +8,24 @@
 
 namespace tarv_os {
 
-// Reads a packet, which stays as it is and must outlive this. Behind its end everything reads as 0
-// and `remaining` is negative: so a message turns out to be malformed. A copy reads ahead.
+// Reads a packet, which must outlive this and isn't changed. Past its end everything reads as 0 and
+// remaining() is negative, which marks the message as malformed. Use a copy to read ahead.
 class packet_asn1_in {
 public:
     explicit packet_asn1_in(const packet& from) : packet_(&from), length_(from.length()) {}
     explicit packet_asn1_in(packet&&) = delete;
 
     bool get_bit() { return get_bits(1); }
-    uint32_t get_bits(int n); // up to 16, the first one highest
+    uint32_t get_bits(int n); // at most 16, most significant first
     uint8_t get_byte() { return static_cast<uint8_t>(get_bits(8)); }
-    void align() { bit_count_ = 0; } // drops the rest of an octet that was begun
+    void align() { bit_count_ = 0; } // skips the rest of a partly read octet
 
-    // These begin with a whole octet.
-    uint32_t get_number(int n);         // of n octets, of which the last four count
+    // These align first.
+    uint32_t get_number(int n);         // of n octets; only the last four are used
     int32_t get_signed(int n);          // the same with its sign
-    void get_bytes(uint8_t* to, int n); // all, or as many zeros
+    void get_bytes(uint8_t* to, int n); // n zeros if fewer octets are left
     void skip(int n);
-    void seek(int position); // fails when more than that was read
+    void seek(int position); // fails if the position was already passed
 
     int position() const { return position_; }
     int remaining() const { return length_ - position_; }
@@ -38,11 +38,11 @@ private:
 
     const packet* packet_;
     packet_cursor cursor_;
-    std::string_view piece_; // octets behind the position that lie together
+    std::string_view piece_; // contiguous octets from the position on
     int length_;
     int position_ = 0;
-    uint32_t bits_ = 0; // the lowest ones are not yet read
-    int bit_count_ = 0; // so many
+    uint32_t bits_ = 0; // the lowest bit_count_ bits are still unread
+    int bit_count_ = 0;
 };
 
 // Collects a message and appends it to a packet when it is complete.
@@ -51,21 +51,21 @@ public:
     explicit packet_asn1_out(packet& to) : packet_(to), start_(to.length()) {}
 
     void put_bit(bool bit) { put_bits(bit, 1); }
-    void put_bits(uint32_t value, int n); // up to 16, the first one highest
+    void put_bits(uint32_t value, int n); // at most 16, most significant first
     void put_byte(uint8_t octet) { put_bits(octet, 8); }
-    void align(); // fills up an octet that was begun with zeros
+    void align(); // pads a partly written octet with zeros
 
-    // These begin with a whole octet.
-    void put_number(uint32_t number, int n); // its last n octets
+    // These align first.
+    void put_number(uint32_t number, int n); // the lowest n octets
     static int octets_in(uint32_t number);   // how many it needs
     static int octets_in_signed(int32_t number);
     void put_bytes(byte_view octets);
     void insert(int position, byte_view octets);
-    int length() const { return start_ + static_cast<int>(octets_.size()); } // the packet's
-    // The length, which stays right when octets are inserted before it.
+    int length() const { return start_ + static_cast<int>(octets_.size()); } // of the whole packet
+    // Stores the length in `into`, and corrects it when octets are inserted before that position.
     void note_length(int& into);
 
-    void fail() { failed_ = true; } // a value can't be encoded: nothing of the message is written
+    void fail() { failed_ = true; } // a value can't be encoded: the whole message is dropped
     void flush();
 
 private:
@@ -73,8 +73,8 @@ private:
     int start_;
     std::vector<uint8_t> octets_;
     std::vector<int*> noted_;
-    uint32_t bits_ = 0; // the lowest ones wait for their octet
-    int bit_count_ = 0; // so many
+    uint32_t bits_ = 0; // the lowest bit_count_ bits wait for a full octet
+    int bit_count_ = 0;
     bool failed_ = false;
 };
 

@@ -30,8 +30,8 @@ std::string base64_encode(byte_view bytes) {
     return text;
 }
 
-// Hands over the bytes of each group of four characters until it is told to stop. Each '=' shortens
-// its group and all later ones by a byte.
+// Passes the bytes of each group of four characters to take(), until it returns false. Each '='
+// shortens its own group and all later ones by a byte.
 template <class Take>
 static void base64_groups(std::string_view text, Take take) {
     uint32_t group = 0;

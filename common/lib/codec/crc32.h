@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// The checksum of IEEE 802.3. 0 starts one; the last result goes on with it.
+// The IEEE 802.3 checksum. Start with 0, and continue with the last result.
 uint32_t crc32(uint32_t crc, byte_view bytes);
 
 } // namespace tarv_os

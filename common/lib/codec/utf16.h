@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Two bytes a character, the low one first. A last byte alone is no character.
+// Two bytes per unit, the low byte first. A single byte at the end is ignored.
 std::string utf16le_encode(std::u16string_view units);
 std::u16string utf16le_decode(byte_view bytes);
 

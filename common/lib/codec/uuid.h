@@ -1,4 +1,5 @@
-// The texts of UUIDs whose first three groups are numbers with the low byte first.
+// Reads and makes the text form of UUIDs. The bytes of the first three groups are in little-endian
+// order.
 #pragma once
 
 #include "common/lib/identifiers.h"
@@ -8,7 +9,7 @@
 
 namespace tarv_os {
 
-guid uuid_from_text(std::string_view text); // what is missing is zero
+guid uuid_from_text(std::string_view text); // missing digits become zeros
 std::string create_name_based_sha1_uuid(std::string_view namespace_text, std::string_view name);
 
 } // namespace tarv_os

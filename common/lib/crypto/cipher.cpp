@@ -9,7 +9,7 @@
 namespace tarv_os {
 
 std::vector<uint8_t> rc4(byte_view message, byte_view key) {
-    static constexpr uint8_t no_key[] = {0}; // libcrypto reads past a key without bytes
+    static constexpr uint8_t no_key[] = {0}; // libcrypto would read past the end of an empty key
     if (key.empty())
         key = no_key;
     RC4_KEY state;
@@ -58,8 +58,8 @@ void evp_cipher_deleter::operator()(EVP_CIPHER_CTX* context) const {
     EVP_CIPHER_CTX_free(context);
 }
 
-// Giving libcrypto's counter mode a new counter costs more than a packet of speech does. So the
-// counter blocks are made here, and encrypted many at a time.
+// Setting a new counter in libcrypto's counter mode takes longer than encrypting an audio packet.
+// So the counter blocks are made here, and encrypted many at a time.
 aes_ctr_key::aes_ctr_key(byte_view key)
     : cipher_(prepared(key, aes_mode::ecb, direction::encrypt)) {}
 
@@ -80,7 +80,7 @@ void aes_ctr_key::crypt(std::span<uint8_t> message, aes_block counter) const {
         crypt_blocks(cipher_, std::span(stream).first(whole));
         size_t at = 0;
         for (uint8_t* const bytes = message.data(); at + aes_size <= length; at += aes_size)
-            for (size_t i = 0; i < aes_size; ++i) // a whole block in few steps
+            for (size_t i = 0; i < aes_size; ++i) // whole blocks, which the compiler can vectorise
                 bytes[at + i] ^= stream[at + i];
         for (; at < length; ++at)
             message[at] ^= stream[at];
@@ -127,7 +127,8 @@ std::vector<uint8_t> aes_cts_decrypt(byte_view message, byte_view key, const aes
     out.resize(rounded_up(length, aes_size));
     if (out.size() > aes_size) {
         const size_t last = length - (out.size() - aes_size);
-        // The block before the last was made with the end of its predecessor, which was cut off.
+        // The end of the last ciphertext block was cut off. The block before it, once decrypted,
+        // contains the missing bytes.
         aes_block opened, unchained{};
         std::copy_n(out.end() - 2 * aes_size, aes_size, opened.begin());
         cipher.crypt(opened, unchained);
@@ -146,7 +147,7 @@ namespace {
 
 constexpr size_t des_size = std::tuple_size_v<des_block>;
 
-DES_key_schedule des_key(des_block key) { // libcrypto takes no constant one
+DES_key_schedule des_key(des_block key) { // libcrypto doesn't accept a const key
     DES_key_schedule made;
     DES_set_key_unchecked(reinterpret_cast<DES_cblock*>(key.data()), &made);
     return made;
@@ -158,7 +159,7 @@ des_block des_mac(byte_view message, const des_block& key, const des_block& iv) 
     DES_key_schedule schedule = des_key(key);
     std::vector<uint8_t> padded(message.begin(), message.end());
     padded.resize(rounded_up(padded.size(), des_size));
-    des_block chained = iv; // holds the last block in the end
+    des_block chained = iv; // holds the last block afterwards
     DES_ncbc_encrypt(padded.data(), padded.data(), static_cast<long>(padded.size()), &schedule,
                      reinterpret_cast<DES_cblock*>(chained.data()), DES_ENCRYPT);
     return chained;

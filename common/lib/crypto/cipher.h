@@ -1,4 +1,4 @@
-// Stream ciphers and modes of block ciphers, each over one whole message.
+// Stream ciphers and block cipher modes. Each function processes one whole message.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -13,11 +13,11 @@ namespace tarv_os {
 using aes_block = std::array<uint8_t, 16>;
 using des_block = std::array<uint8_t, 8>;
 
-std::vector<uint8_t> rc4(byte_view message, byte_view key); // both ways
+std::vector<uint8_t> rc4(byte_view message, byte_view key); // encrypts or decrypts
 
 // AES keys have 16, 24 or 32 bytes.
 
-// Counter mode, both ways. The last four bytes of the counter count the blocks.
+// Encrypts or decrypts in counter mode. The last four bytes of the counter count the blocks.
 std::vector<uint8_t> aes_ctr_crypt(byte_view message, byte_view key, const aes_block& counter);
 
 enum class direction : uint8_t { decrypt, encrypt };
@@ -42,22 +42,23 @@ private:
 class aes_cbc_key {
 public:
     aes_cbc_key(byte_view key, direction way);
-    // In place. The vector becomes the last block of the ciphertext, with which the next one
-    // begins.
+    // In place. `iv` becomes the last block of the ciphertext, with which the next message
+    // continues.
     void crypt(std::span<uint8_t> whole_blocks, aes_block& iv) const;
 
 private:
     evp_cipher cipher_;
 };
 
-// CBC with ciphertext stealing (RFC 3962): as long as the message, but at least one block.
+// CBC with ciphertext stealing (RFC 3962). The result is as long as the message, but at least one
+// block.
 std::vector<uint8_t> aes_cts_encrypt(byte_view message, byte_view key, const aes_block& iv);
 std::vector<uint8_t> aes_cts_decrypt(byte_view message, byte_view key, const aes_block& iv);
 
-// The last block of the message, filled up with zeros, in CBC mode.
+// A MAC: the last block of the zero-padded message, encrypted in CBC mode.
 des_block des_mac(byte_view message, const des_block& key, const des_block& iv = {});
 
-// Single DES, block by block with ciphertext stealing; up to 8 bytes stay as they are.
+// Single DES in ECB mode with ciphertext stealing. Up to 8 bytes are returned unencrypted.
 std::vector<uint8_t> des_ecb_cts_crypt(byte_view message, const des_block& key, direction way);
 
 des_block des_key_from_password(std::string_view password);

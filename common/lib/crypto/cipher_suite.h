@@ -1,5 +1,5 @@
-// What the cipher suites of TLS and SRTP need, by suite number; 0 for any other suite. The numbers
-// of the TLS suites are those of the protocol, those of the SRTP suites the system's own.
+// Lengths of keys, blocks and tags by cipher suite; 0 for an unknown suite. TLS suites have the
+// protocol's numbers, SRTP suites our own.
 #pragma once
 
 #include <cstddef>

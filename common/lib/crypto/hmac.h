@@ -15,7 +15,7 @@ class hmac_key {
 public:
     explicit hmac_key(byte_view key);
 
-    // Of a message, which may come in several parts.
+    // The HMAC of a message, which may be given in several parts.
     template <class... Parts>
     std::array<uint8_t, Digest::size> mac(const Parts&... parts) const {
         Digest inner = inner_;
@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    // With the padded key taken in; never finished themselves.
+    // States after the padded key. They are copied for each message, and never finished.
     Digest inner_;
     Digest outer_;
 };
@@ -56,7 +56,7 @@ inline std::array<uint8_t, 20> hmac_sha1(byte_view message, byte_view key) {
     return hmac_key<sha1>(key).mac(message);
 }
 
-// Takes as long wherever they differ, so that nobody can feel his way to the right value.
+// Takes the same time wherever they differ, so that nobody can guess a secret byte by byte.
 bool same_secret(byte_view a, byte_view b);
 
 std::vector<uint8_t> pbkdf2_hmac_sha1(std::string_view password, std::string_view salt,

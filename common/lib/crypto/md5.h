@@ -14,7 +14,7 @@ void md4_transform(md_chain& chain, const md_words& block);
 void md5_transform(md_chain& chain, const md_words& block);
 } // namespace detail
 
-// Takes a message in pieces. To go on behind an intermediate digest, finish a copy.
+// Accepts a message in pieces. For an intermediate digest, finish a copy.
 template <void (*transform)(detail::md_chain&, const detail::md_words&)>
 class md_digest {
 public:
@@ -22,7 +22,7 @@ public:
     static constexpr size_t block_size = 64;
 
     void update(byte_view bytes);
-    std::array<uint8_t, size> finish(); // keeps nothing of the message; the next one may follow
+    std::array<uint8_t, size> finish(); // also resets this for the next message
 
 private:
     void take_block(const uint8_t* bytes);

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-// One byte of the text after it was rotated to the right.
+// One byte of the text after rotating it to the right.
 uint8_t rotated_byte(byte_view text, size_t index, size_t rotation) {
     const size_t bits = 8 * text.size();
     const size_t first = (8 * index + bits - rotation % bits) % bits;
@@ -31,7 +31,7 @@ std::vector<uint8_t> nfold(byte_view text, size_t length) {
             carry += sum[i] + rotated_byte(text, (piece + i) % text.size(), 13 * repetition);
             sum[i] = static_cast<uint8_t>(carry);
         }
-        for (size_t i = length; carry && i-- > 0; carry >>= 8) { // the carry goes round to the end
+        for (size_t i = length; carry && i-- > 0; carry >>= 8) { // end-around carry
             carry += sum[i];
             sum[i] = static_cast<uint8_t>(carry);
         }

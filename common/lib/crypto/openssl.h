@@ -1,6 +1,6 @@
-// The way to libcrypto: RC4, single DES and prepared SHA states are only within reach of its older
-// functions, which are complete but marked as deprecated. The mark is lifted here, before the first
-// OpenSSL header; so no other file includes one.
+// Access to libcrypto. RC4, single DES and reusable SHA states need its older functions, which are
+// marked as deprecated. The warnings must be switched off before the first OpenSSL header, so no
+// other file may include one.
 #pragma once
 
 #define OPENSSL_SUPPRESS_DEPRECATED

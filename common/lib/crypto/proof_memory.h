@@ -1,6 +1,6 @@
-// Who was the first to show which proof of identity: a signature, or the answer to a challenge.
-// Whoever overhears one can show it too, and it is still right. So it counts only from the host
-// that it has come from first, and what may happen only once asks whether it is new.
+// Remembers which host was the first to send a proof of identity: a signature, or the answer to a
+// challenge. An eavesdropper could send the same valid proof again. So a proof counts only from the
+// host that sent it first, and actions that may happen only once need a new one.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// Only who has the password can fill it: note what was right, and nothing else.
+// Note only verified proofs, so that only those who know the password can fill the memory.
 class proof_memory {
 public:
     enum class shown : uint8_t { first, again, elsewhere };
@@ -35,8 +35,8 @@ public:
         return shown::first;
     }
 
-    // The next one pushes out the oldest. Who has given the challenge gives a new one before that,
-    // and forgets all answers to the former.
+    // When full, the next proof removes the oldest, which could then be replayed. So whoever issues
+    // challenges must issue a new one before that, and call clear().
     bool is_full() const { return order_.size() >= capacity; }
     void clear() {
         order_.clear();

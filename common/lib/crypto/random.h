@@ -8,11 +8,12 @@ namespace tarv_os {
 
 enum class zero_bytes : uint8_t { allowed, excluded };
 
-// A number for every four bytes, its highest byte first, and one for each byte behind them, its
-// lowest. Scripts answer every draw: a number with an unwanted zero byte is drawn again whole.
+// Scripts answer each request for a kernel random number, so their number and order matter: one for
+// every four bytes, highest byte first, then one for each remaining byte, of which the lowest is
+// used. A number with an unwanted zero byte is replaced by a new one.
 void random_bytes(std::span<uint8_t> out, zero_bytes zeros = zero_bytes::allowed);
 
-// From the machine's own source: no script sees the draw or can foretell it.
+// From the random source of the host machine: invisible to scripts and unpredictable.
 void unpredictable_bytes(std::span<uint8_t> out);
 
 } // namespace tarv_os

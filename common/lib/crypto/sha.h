@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Takes a message in pieces. To go on behind an intermediate digest, finish a copy.
+// Accepts a message in pieces. For an intermediate digest, finish a copy.
 template <size_t digest_size, size_t message_block, class State, int (*start)(State*),
           int (*add)(State*, const void*, size_t), int (*end)(unsigned char*, State*)>
 class sha_digest {
@@ -19,7 +19,7 @@ public:
     sha_digest() { start(&state_); }
 
     void update(byte_view bytes) { add(&state_, bytes.data(), bytes.size()); }
-    std::array<uint8_t, size> finish() { // keeps nothing of the message; the next one may follow
+    std::array<uint8_t, size> finish() { // also resets this for the next message
         std::array<uint8_t, size> digest;
         end(digest.data(), &state_);
         start(&state_);

@@ -1,5 +1,5 @@
-// What XML and JSON documents are made of: a table of nodes in document order, texts that live as
-// long as the document, and a writer of many small pieces.
+// Building blocks of XML and JSON documents: a table of nodes in document order, texts that live as
+// long as the document, and a writer for many small pieces.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -15,9 +15,9 @@
 
 namespace tarv_os {
 
-// The subtree of a node stands right behind it. Nodes are named by their index and have the members
-// `type` and, kept by the tree, `parent` and `end`. Small documents need no storage beside the
-// object.
+// A node is directly followed by its subtree. Nodes are identified by their index. They have a
+// member `type`, and the members `parent` and `end`, which the tree sets. Small documents need no
+// storage outside this object.
 template <class Node>
 class document_tree {
 public:
@@ -36,14 +36,14 @@ public:
     void clear() { size_ = 0; }
     bool has_room(index n) const { return n <= limit_ - size_; }
 
-    // None when the node can't stand at the end of the parent's subtree, or the table is full.
+    // Returns none if the parent's subtree has already ended, or if the table is full.
     index add(index parent, Node node) {
         const bool fits = parent < size_ ? !nodes_[parent].end : !size_;
         if (!fits || !has_room(1))
             return none;
         if (size_ == room_)
             grow();
-        // What the node doesn't belong to ends in front of it.
+        // Subtrees that don't contain the new node end here.
         for (index i = size_ - 1; size_ && i != parent; i = nodes_[i].parent)
             nodes_[i].end = size_;
         node.parent = size_ ? parent : none;
@@ -52,7 +52,7 @@ public:
         return size_++;
     }
 
-    index end(index i) const { // behind the subtree
+    index end(index i) const { // the index after the subtree
         return i < size_ && nodes_[i].end ? nodes_[i].end : size_;
     }
     index first_child(index parent) const {
@@ -92,10 +92,10 @@ private:
     index room_ = few_.size();
     Node* nodes_ = few_.data();
     std::unique_ptr<Node[]> many_;
-    std::array<Node, 64> few_; // not cleared: each is set when it comes into use
+    std::array<Node, 64> few_; // not initialised: each node is set when it is added
 };
 
-// A text for a document, which keeps a copy of it; or none.
+// A function argument: a text that the document copies, or none.
 class document_text {
 public:
     document_text(const char* text) : none_(!text), text_(text ? text : "") {}
@@ -139,14 +139,14 @@ private:
     std::array<char, 256> few_{};
 };
 
-// Passes a value on that may be null, and tells whether it is there.
+// Returns the value, and sets `present` if it isn't null.
 inline const char* found(const char* value, bool* present) {
     if (present)
         *present = value;
     return value;
 }
 
-// What may stand between the tokens of a document.
+// White space between the tokens of a document.
 constexpr bool is_document_blank(char c) {
     return c == ' ' || c == '\t' || c == '\r' || c == '\n';
 }
@@ -156,7 +156,8 @@ inline char* skip_document_blanks(char* at) {
     return at;
 }
 
-// What characters may be parts of, a bit for each kind. Reading looks at each character once.
+// For each character a bit mask of the parts that may contain it. Reading looks at each character
+// once.
 using document_parts = std::array<uint8_t, 256>;
 inline char* skip_document_part(char* at, const document_parts& parts, uint8_t part) {
     while (parts[static_cast<uint8_t>(*at)] & part)
@@ -164,7 +165,7 @@ inline char* skip_document_part(char* at, const document_parts& parts, uint8_t p
     return at;
 }
 
-// Puts pieces at the end of a packet, where they have arrived once the writer is gone.
+// Appends pieces to a packet through a buffer. The packet is complete once the writer is destroyed.
 class packet_writer {
 public:
     explicit packet_writer(packet& to) : to_(to) {}

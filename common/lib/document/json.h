@@ -10,33 +10,35 @@
 
 namespace tarv_os {
 
-// A table of items in document order: objects, arrays and values. Reading cuts the text of a
-// document into names and values. One that is built keeps copies of its texts; names are constants,
-// or made to last by keep().
+// A table of items in document order: objects, arrays and values. Reading splits the text in place
+// into names and values. When building, values are copied, but names must be constants or come from
+// keep().
 //
-// Items are named by their index; `none` stands for no item and, as a parent, for the top level.
-// There is one top item, at index 0.
+// Items are identified by their index. `none` is no item or, as a parent, the top level. The only
+// top-level item has index 0.
 class json_io {
 public:
     using index = int32_t;
     static constexpr index none = 0x7fffffff;
-    static constexpr int max_items = 3072; // of a document that is read
+    static constexpr int max_items = 3072; // limit when reading
 
     enum class item_type : uint8_t { object, array, value };
 
     json_io() = default;               // to build a document
     explicit json_io(std::string text) // to read this text
         : items_(max_items), own_text_(std::move(text)), text_(own_text_.data()) {}
-    explicit json_io(char* text) // the same in the caller's buffer, up to a zero byte
+    explicit json_io(char* text) // to read the caller's buffer in place, up to a zero byte
         : items_(max_items), text_(text) {}
     json_io(const json_io&) = delete;
     json_io& operator=(const json_io&) = delete;
 
     int item_count() const { return items_.size(); }
 
-    // ---- Building. A member of an object needs a name, an element of an array has none (null). A
-    // new item must stand at the end of its parent's subtree; otherwise, or when a document that
-    // was read is full, nothing is added and the result is 0.
+    // ---- Building
+
+    // Members of an object need a name, elements of an array have none (null). Items must be added
+    // in document order. Otherwise, or if a document that was read is full, nothing is added and
+    // the result is 0.
     index add_object(index parent, const char* name);
     index add_array(index parent, const char* name);
     void add_string(index parent, const char* name, document_text value); // nothing for none
@@ -63,11 +65,13 @@ public:
         return out;
     }
 
-    // ---- Reading. An empty text is a document without items; false for one that is not sound or
-    // has more than max_items.
+    // ---- Reading
+
+    // Returns false if the text is malformed or has more than max_items. An empty text is a
+    // document without items.
     bool decode();
 
-    // ---- Navigation; names are compared exactly.
+    // ---- Navigation: names are case-sensitive
     index parent(index item) const { return items_[item].parent; }
     item_type type(index item) const { return items_[item].type; }
     const char* name(index item) const { return items_[item].name; } // null for an element
@@ -79,11 +83,11 @@ public:
     index get_object(index parent, const char* name) const;
     index get_array(index parent, const char* name) const;
 
-    // The first such child for an iterator of 0, then one after the other; none at the end.
+    // Iterate over these children: start with an iterator of 0; none at the end.
     index next_object(index parent, index& iterator) const;
     index next_array(index parent, index& iterator) const;
 
-    // ---- Values; `present` tells whether there was one.
+    // ---- Values: `present` receives whether there is one
     const char* get_value(index parent, bool quoted, const char* name) const; // null when absent
     const char* get_string(index parent, const char* name) const {
         return get_value(parent, true, name);
@@ -97,10 +101,10 @@ public:
 
 private:
     struct item {
-        index parent; // both kept by the tree
+        index parent; // `parent` and `end` are set by the tree
         index end;
         item_type type;
-        bool quoted; // a text, not a number or a word
+        bool quoted; // a string, not a number or a bare word
         uint32_t length;
         const char* name;
         const char* value;
@@ -113,7 +117,7 @@ private:
 
     document_tree<item> items_;
     text_arena texts_;
-    std::string own_text_; // where the caller has no buffer
+    std::string own_text_; // if the caller has no buffer
     char* text_ = nullptr;
 };
 

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 // ---- Escaping
 
-// The characters with an escape of one letter, and these letters.
+// Characters with a one-letter escape, and these letters.
 static constexpr std::string_view escaped_characters = "\b\t\n\f\r\"/\\";
 static constexpr std::string_view escape_letters = "btnfr\"/\\";
 static constexpr std::array<char, 256> meant_by_letter = [] {
@@ -17,8 +17,8 @@ static constexpr std::array<char, 256> meant_by_letter = [] {
     return table;
 }();
 
-// Gives the text, which ends at a zero byte, to the function in pieces, with escapes for what can't
-// stand in a string.
+// Passes the text up to a zero byte to put() in pieces, with escapes for characters that a JSON
+// string can't contain.
 template <class Put>
 static void escape_json(std::string_view text, Put put) {
     size_t done = 0;
@@ -48,7 +48,7 @@ std::string json_escape(std::string_view text) {
     return escaped;
 }
 
-// Four hexadecimal digits; -1 for anything else.
+// The value of four hexadecimal digits; -1 if they are malformed.
 static int utf16_unit(const char* digits) {
     int unit = 0;
     for (int i = 0; i < 4; ++i) {
@@ -60,7 +60,7 @@ static int utf16_unit(const char* digits) {
     return unit;
 }
 
-// Something that is no escape ends the text.
+// An invalid escape ends the text.
 size_t json_unescape(char* const to, const char* from) {
     char* at = to;
     for (;;) {
@@ -88,7 +88,7 @@ size_t json_unescape(char* const to, const char* from) {
             }
         }
         if (character >= 0xd800 && character < 0xe000)
-            character = 0xfffd; // half of a pair
+            character = 0xfffd; // an unpaired surrogate
         if (character)
             at += str::put_utf8(at, character);
     }
@@ -100,7 +100,7 @@ size_t json_unescape(char* const to, const char* from) {
 
 void json_io::encode(packet& out) const {
     packet_writer writer(out);
-    index open = none; // the innermost container whose end is to come
+    index open = none; // the innermost container that isn't closed yet
     for (index i = 0; i < items_.size();) {
         const item& it = items_[i];
         if (open != none && i != open + 1)
@@ -132,7 +132,7 @@ void json_io::encode(packet& out) const {
     }
 }
 
-// ---- Reading: each piece gives where it ends, or null when it is not sound.
+// ---- Reading: each function returns the end of what it read, or null if it is malformed
 
 enum json_part : uint8_t { plain_text = 1, bare_value = 2 };
 static constexpr document_parts json_parts = [] {
@@ -148,7 +148,7 @@ static char* skip_json(char* at, json_part part) {
     return skip_document_part(at, json_parts, part);
 }
 
-// The closing quotation mark becomes a zero byte.
+// Replaces the closing quotation mark with a zero byte.
 static char* read_string(char* at, bool& has_escapes) {
     while (*(at = skip_json(at, plain_text)) != '"') {
         if (!at[0] || !at[1])
@@ -160,7 +160,7 @@ static char* read_string(char* at, bool& has_escapes) {
     return at + 1;
 }
 
-// The name and the colon of a member. Names have no escapes.
+// Reads the name and colon of an object member. Escapes in names aren't decoded.
 static char* read_name(char* at, const char*& name) {
     if (*at != '"')
         return nullptr;
@@ -199,7 +199,7 @@ static char* read_item(char* at, auto& read) {
     return at == begin ? nullptr : at;
 }
 
-// Nothing here calls itself: the containers that are open are the parents of the innermost one.
+// Not recursive: the open containers are the parents of the innermost one.
 bool json_io::decode() {
     items_.clear();
     if (!text_)
@@ -208,7 +208,7 @@ bool json_io::decode() {
     if (!*at)
         return true;
     index open = none;
-    char closing = 0; // what ends the innermost container
+    char closing = 0; // closing character of the innermost container
     const auto enter = [&](index container) {
         open = container;
         closing = open == none ? 0 : items_[open].type == item_type::object ? '}' : ']';
@@ -237,7 +237,7 @@ bool json_io::decode() {
     if (*at)
         return false;
 
-    // What follows a number or a word is no longer needed.
+    // Terminate numbers and words, now that the character after them is no longer needed.
     for (index i = 0; i < items_.size(); ++i)
         if (items_[i].type == item_type::value && !items_[i].quoted)
             text_[items_[i].value - text_ + items_[i].length] = 0;

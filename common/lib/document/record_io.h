@@ -1,4 +1,4 @@
-// Reads and writes a record as an element by one description of it:
+// Reads and writes a record as an XML element, both by the same description:
 //
 //     bool allow_record::layout(record_io& io) {
 //         return io.always("name", name) && io.flag("grp", group) && io.if_any("note", note);
@@ -8,8 +8,8 @@
 //     write_record(element, allow); // into that element
 //     add_record(parent, allow);    // into a new one, which allow_record::element_name names
 //
-// In place of the member, a function layout(io, record) may stand where the record is read and
-// written, so that its header needs to know nothing of that.
+// Instead of the member function, there can be a function layout(io, record) in the file that reads
+// and writes the record. Then the record's header doesn't depend on this one.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -19,8 +19,8 @@
 
 namespace tarv_os {
 
-// The values of attributes. Numbers may be decimal, hexadecimal or octal; of bytes at most 32 are
-// read.
+// The values of attributes. When reading, numbers may be decimal, hexadecimal or octal, and octets
+// are limited to 32 bytes.
 const std::string& value_text(const std::string& value);
 std::string value_text(bool value);
 std::string value_text(int32_t value);
@@ -48,8 +48,8 @@ bool layout(record_io& io, Record& record) {
     return record.layout(io);
 }
 
-// Each call names an attribute or a child and the member that holds it, and that reading sets. Only
-// reading gives false: the element is another one, or lacks what was needed.
+// Each call takes the name of an attribute or child element, and the member that holds its value.
+// Returns false only when reading: for another element, or if something required is missing.
 class record_io {
 public:
     explicit record_io(xml_body_element read) : from_(read) {}
@@ -58,14 +58,14 @@ public:
 
     bool reading() const { return !to_; }
 
-    // The element itself. `cmd` is its first attribute.
+    // The name of the element itself and, optionally, its first attribute `cmd`.
     bool element(const char* name, const char* cmd = nullptr);
 
-    // An enum whose values have these words.
+    // Enums are written as words.
     template <class Enum>
     using words = const enum_words<std::type_identity_t<Enum>>&;
     template <class Enum>
-    bool element_of(words<Enum> names, Enum& value) { // the name of the element
+    bool element_of(words<Enum> names, Enum& value) { // the element's name is the word
         return to_ ? element(names[value]) : read_word(from_.name(), names, value);
     }
     template <class Enum>
@@ -73,8 +73,8 @@ public:
         return to_ ? write(name, values[value]) : read_word(read(name), values, value);
     }
 
-    // The value whose word is null is left out, and read where there is no attribute. Any word that
-    // isn't among them is read as `unknown`.
+    // A value whose word is null isn't written, and is read if the attribute is missing. An unknown
+    // word is read as `unknown`.
     template <class Enum>
     requires std::is_enum_v<Enum>
     bool word_if_any(const char* name, words<Enum> values, Enum& value, Enum unknown = {}) {
@@ -90,16 +90,16 @@ public:
         return true;
     }
 
-    // Always written, and there when a message comes in.
+    // Always written, and required when reading.
     template <class Value>
     bool needed(const char* name, Value& value) {
         return always(name, value) && (to_ || from_.attribute(name));
     }
-    bool needed(const char* name, ip_addr& value) { // and some address
+    bool needed(const char* name, ip_addr& value) { // must not be unspecified
         return always(name, value) && (to_ || !ip_addr_is_any(value));
     }
 
-    // Always written, and the default when it is missing.
+    // Always written. If it is missing, the default is read.
     template <class Value>
     bool always(const char* name, Value& value) {
         if (to_)
@@ -108,7 +108,7 @@ public:
         return true;
     }
 
-    // Left out when it is none.
+    // Not written if it is none.
     bool given(const char* name, text& value);
     template <class Value>
     bool given(const char* name, std::optional<Value>& value) {
@@ -120,7 +120,7 @@ public:
         return true;
     }
 
-    // Left out when it is empty, unspecified or 0, or the value that stands for a missing one.
+    // Not written if it equals `missing`, which is empty, unspecified or 0 by default.
     template <class Value>
     bool if_any(const char* name, Value& value, std::type_identity_t<Value> missing = {}) {
         if (to_)
@@ -134,9 +134,9 @@ public:
         return (to_ && value.empty()) || given(name, value);
     }
     bool flag(const char* name, bool& value, const char* set = "true");
-    bool flag(const char* name, uint32_t& bits, uint32_t bit); // one of several in a number
+    bool flag(const char* name, uint32_t& bits, uint32_t bit); // one bit of a number
 
-    // In decimal only, and 0 when negative.
+    // Read only in decimal; a negative number becomes 0.
     template <class Number>
     bool count(const char* name, Number& value) {
         if (to_)
@@ -149,7 +149,8 @@ public:
         return (to_ && !value) || count(name, value);
     }
 
-    // A value with a text of its own: none is left out, and a missing one is read as "".
+    // A value that is converted by text_of and value_of. Not written if its text is none; a missing
+    // one is read as "".
     template <class Value>
     bool spelt(const char* name, Value& value, auto text_of, auto value_of) {
         text spelling = to_ ? text(text_of(value)) : text();
@@ -159,10 +160,10 @@ public:
         return true;
     }
 
-    // The attributes that no call before has named.
+    // All attributes that earlier calls haven't read.
     bool others(std::vector<std::pair<std::string, std::string>>& attributes);
 
-    // A child that is written when it is wanted, and read when it is there.
+    // A child element, written if it is wanted and read if it exists.
     template <class Inside>
     bool child(const char* name, bool wanted, Inside inside) {
         const xml_body_element found = from_.child(name);
@@ -184,7 +185,7 @@ public:
         return child(name, true, [&](record_io& io) { return layout(io, part); });
     }
 
-    // The children of that name. One that lacks something is passed over.
+    // All children of that name. Incomplete ones are skipped when reading.
     template <class Item>
     bool list(const char* name, std::vector<Item>& items) {
         if (!to_)
@@ -201,7 +202,7 @@ public:
         return true;
     }
 
-    bool source(const char* name, packet& child); // a child as it stands
+    bool source(const char* name, packet& child); // a child element as raw XML
 
 private:
     text read(const char* name);

@@ -78,7 +78,8 @@ uint32_t soap_reader::get_vx_version() const {
 
 // ---- Opening a message
 
-// Each element may have a prefix of its own for the namespace of the envelope, or none.
+// Finds a part of the envelope by its local name, because each element may use a different prefix
+// for the same namespace, or none.
 static xml_io::index part_of_envelope(const xml_io& document, std::string_view name) {
     auto at = document.get_tag(0);
     while (at != xml_io::none && local_name(document.text(at)) != name)
@@ -174,7 +175,7 @@ xml_io::index soap_writer::add(const char* name) {
     return document_.add_tag(element_, name);
 }
 
-// The count stands in the document, so that all copies of a writer go on with the same.
+// The count is stored in the document, so that all copies of a writer share it.
 void soap_writer::count_item() {
     if (array_type_ == xml_io::none)
         return;
@@ -198,7 +199,7 @@ soap_writer soap_writer::begin_array(const char* name, const char* item_type) {
         document_.add_attrib_printf(array.element_, attribute, "%s[0]", item_type);
         array.array_type_ = document_.get_attrib_index(array.element_, attribute);
     }
-    document_.add_content(array.element_, ""); // an end tag, even without items
+    document_.add_content(array.element_, ""); // forces an end tag, even without items
     return array;
 }
 

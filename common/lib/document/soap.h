@@ -1,5 +1,4 @@
-// SOAP 1.1 messages with WS-Addressing ids: one that was received, and one that is written value by
-// value.
+// SOAP 1.1 messages with WS-Addressing ids: a reader for received messages, and a writer.
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -9,31 +8,32 @@
 
 namespace tarv_os {
 
-// Encoded messages tell the types of arrays and structures, literal ones don't. An answer has the
-// style of its request.
+// Encoded messages contain the types of arrays and structures, literal ones don't. An answer has
+// the style of its request.
 enum class soap_style : uint8_t { encoded, literal };
 
-// The parameters in one element of a message. They are found by their whole names, with any prefix.
+// The parameters in one element of a message. They are found by their full names, including the
+// prefix.
 //
 //     soap_reader entries = request.enter_array("info");
 //     while (soap_reader entry = entries.enter_struct("item"))
 //         add_info(entry.get_string("type"), entry.get_int("vali"));
 class soap_reader {
 public:
-    soap_reader() = default; // of an element that is missing
+    soap_reader() = default; // for a missing element
     soap_reader(const xml_io& document, xml_io::index element)
         : document_(&document), element_(element) {}
 
     explicit operator bool() const { return element_ != xml_io::none; }
     const char* type() const; // "Array" for xsi:type="SOAP-ENC:Array"; empty without one
 
-    // In an array each call finds the next child of that name. Behind the last one it finds none,
-    // and then the first one again.
+    // In an array, each call finds the next child of that name; after the last one none, then the
+    // first one again.
     soap_reader enter_struct(const char* name);
     soap_reader enter_array(const char* name);
     text get_string(const char* name); // none when missing or empty
 
-    // These find the first child of that name, in an array too.
+    // These always find the first child of that name, even in an array.
     bool get_bool(const char* name) const;    // only "true" is true
     int32_t get_int(const char* name) const;  // as in C: 10, 0x1f, 010
     uint32_t get_hex(const char* name) const; // 1f
@@ -54,11 +54,11 @@ private:
     xml_io::index last_item_ = xml_io::none;
 };
 
-// Whether an element may stand for another one with an "id" attribute.
+// Whether an element with "href" is replaced by the one with that "id".
 enum class soap_references : uint8_t { ignored, resolved };
 
-// A message that was received. Its parameters are those of the method's element. What is no
-// envelope may still be a sound XML document.
+// A received message. Its parameters are in the method's element. A text that isn't a SOAP envelope
+// may still be a well-formed XML document.
 class soap_message : public soap_reader {
 public:
     // Bytes beyond the limit are not read.
@@ -68,8 +68,8 @@ public:
     bool is_xml() const { return is_xml_; }
     xml_io& document() { return xml_; }
 
-    const char* method() const { return method_; } // without prefix; null in no envelope
-    const char* method_namespace() const;          // null when it is not declared
+    const char* method() const { return method_; } // without prefix; null without an envelope
+    const char* method_namespace() const;          // null if it isn't declared
     soap_style style() const;
 
     // The ids in the header, or none.
@@ -81,33 +81,33 @@ private:
     void read_ids(xml_io::index header);
 
     xml_io xml_;
-    bool empty_; // told before reading, which cuts the text
+    bool empty_; // set before reading, which modifies the text
     bool is_xml_;
     const char* method_ = nullptr;
     text message_id_;
     text relates_to_;
 };
 
-// What an envelope has beside its method. Ids that are null are left out.
+// Optional parts of an envelope. Null ids are left out.
 struct soap_envelope {
     const char* message_id = nullptr;
     const char* relates_to = nullptr;
     soap_style style = soap_style::encoded;
 };
 
-// Adds values to one element of a message. Names are constants. An element has ended as soon as
-// something is added behind it.
+// Adds values to one element of a message. Names must be constants. Nothing can be added to an
+// element once something follows it.
 //
 //     soap_writer entries = answer.begin_array("info", "i:Info");
 //     for (const call_info& info : infos)
 //         entries.begin_struct("item").put_string("type", info.type).put_int("vali", info.value);
 class soap_writer {
 public:
-    // An envelope whose method gets the values. With a namespace that begins with '*' it declares
-    // none.
+    // Writes an envelope and adds the values to its method. If `name_space` starts with '*', no
+    // namespaces are declared.
     soap_writer(xml_io& document, const char* name_space, const char* method,
                 const soap_envelope& envelope = {});
-    // Without an envelope: the document takes one element.
+    // Writes no envelope. The document can have only one top element.
     explicit soap_writer(xml_io& document, soap_style style = soap_style::encoded);
 
     soap_writer begin_struct(const char* name, const char* type = nullptr);
@@ -118,7 +118,7 @@ public:
     soap_writer& put_hex(const char* name, uint32_t value);
     soap_writer& put_string(const char* name, str::view value);
     soap_writer& put_wstring(const char* name, std::u16string_view value);
-    soap_writer& put_packet(packet element);                               // ready-made XML
+    soap_writer& put_packet(packet element);                               // existing XML
     soap_writer& put_packet_element(const char* name, const packet& text); // none: marked as null
 
 private:

@@ -132,7 +132,7 @@ void xml_io::remove_attrib(index element, const char* name) {
 
 // ---- Navigation
 
-// The element whose children are those of the parent.
+// The element whose children the parent has: its own or those of the one that it refers to.
 xml_io::index xml_io::referred(index parent) const {
     return parent < nodes_.size() && nodes_[parent].refers_to ? nodes_[parent].refers_to : parent;
 }
@@ -153,7 +153,7 @@ xml_io::index xml_io::get_next(node_type type, index parent, index after) const 
     return nodes_.next_child(referred(parent), after, type);
 }
 
-// The first element of that name from the given one on; without a name the given one.
+// The first element of that name, starting with `from`. Without a name returns `from`.
 xml_io::index xml_io::find_tag(std::string_view name, index from, index parent) const {
     while (name.data() && from != none && view(from) != name)
         from = get_next(node_type::element, parent, from);
@@ -204,7 +204,7 @@ xml_io::index xml_io::get_attrib_index(index element, const char* name) const {
     index i = get_first(node_type::attribute, element);
     while (i != none && (nodes_[i].removed || view(i) != wanted))
         i = get_next(node_type::attribute, element, i);
-    if (i == none || i + 1 == nodes_.size()) // the text may have ended behind the name
+    if (i == none || i + 1 == nodes_.size()) // the text may have ended after the name
         return none;
     return i + 1;
 }

@@ -1,5 +1,5 @@
-// XML documents: built node by node and written as text, or read in place from a text buffer.
-// For what a peer sends or gets as the body of a message, xml_body.h is the shorter way.
+// XML documents: built node by node and written as text, or read in place from a text buffer. For
+// the bodies of protocol messages, xml_body.h is easier to use.
 #pragma once
 
 #include "common/lib/document/document.h"
@@ -13,43 +13,45 @@
 
 namespace tarv_os {
 
-// A table of nodes in document order. Reading cuts the text of a document into names and values.
-// One that is built keeps copies of its texts; names are constants, or made to last by keep().
+// A table of nodes in document order. Reading splits the text in place into names and values. When
+// building, texts are copied, but names must be constants or come from keep().
 //
-// Nodes are named by their index; `none` stands for no node and, as a parent, for the top level.
-// There is one top element, at index 0. An attribute is a node with its name and, right behind it,
-// a node with its value.
+// Nodes are identified by their index. `none` is no node or, as a parent, the top level. The only
+// top-level element has index 0. An attribute is a node with its name, directly followed by a node
+// with its value.
 class xml_io {
 public:
     using index = int32_t;
     static constexpr index none = 0x7fffffff;
-    static constexpr int max_nodes = 3072; // of a document that is read
+    static constexpr int max_nodes = 3072; // limit when reading
 
     enum class node_type : uint8_t { element, attribute, value, content, packet, reference };
     enum class result : uint8_t { complete = 0, text_ended = 1, syntax_error = 2 };
 
     xml_io() = default;                                              // to build a document
     explicit xml_io(std::string text, bool keep_whitespace = false); // to read this text
-    // To read what is in the buffer up to a zero byte. More text may come there for read().
+    // Reads the buffer up to a zero byte. More text may be appended there for read().
     explicit xml_io(char* buffer, bool keep_whitespace = false);
-    struct any_size {}; // no limit to the nodes: for texts that the system has stored itself
+    struct any_size {}; // no limit on nodes: for texts that the system itself has stored
     xml_io(any_size, std::string text);
     xml_io(const xml_io&) = delete;
     xml_io& operator=(const xml_io&) = delete;
 
-    void reset(); // for the next document, in the same buffer
+    void reset(); // prepares for the next document in the same buffer
     int node_count() const { return nodes_.size(); }
 
-    // ---- Building. A new node must stand at the end of its parent's subtree; otherwise, or when a
-    // document that was read is full, nothing is added and the result is 0.
+    // ---- Building
+
+    // Nodes must be added in document order. Otherwise, or if a document that was read is full,
+    // nothing is added and the result is 0.
     index add_tag(index parent, const char* name);
-    void add_content(index element, document_text content); // written as it is, not escaped
+    void add_content(index element, document_text content); // written unescaped
     void add_content_escaped(index element, std::string_view content);
     void add_packet(index element, packet content); // nothing for none; written once
     void add_attrib(index element, const char* name, document_text value); // nothing for none
 
     void add_attrib_bool(index element, const char* name, bool value);
-    void add_flag(index element, const char* name, bool set); // "true", or nothing
+    void add_flag(index element, const char* name, bool set); // adds "true" if set
     void add_attrib_int(index element, const char* name, int64_t value);
     void add_attrib_unsigned(index element, const char* name, uint64_t value);
     void add_attrib_hex(index element, const char* name, uint64_t value); // "0x1f"
@@ -74,8 +76,10 @@ public:
     void close(index element) { nodes_[element].closed = true; }
     bool closed(index element) const { return nodes_[element].closed; }
 
-    // ---- Navigation; names are compared exactly. An element that refers to another has that one's
-    // attributes and children.
+    // ---- Navigation
+
+    // Names are case-sensitive. An element that refers to another has the attributes and children
+    // of that one.
     index parent(index node) const { return nodes_[node].parent; } // none for the top element
     node_type type(index node) const { return nodes_[node].type; }
     const char* text(index node) const { return nodes_[node].text; } // null for a packet
@@ -85,17 +89,18 @@ public:
     index get_first(node_type type, index parent) const;
     index get_next(index parent, index after) const;
     index get_next(node_type type, index parent, index after) const;
-    // The first child element of that name (null: of any). With a prefix, which may have a local
-    // name behind it, the child's name is a prefix that it begins with, a colon and the name.
+    // The first child element of that name; null finds any. If `prefix` is given, it must start
+    // with the child's prefix, and `name` is compared with what follows the child's colon. So
+    // `prefix` can be a full name.
     index get_tag(index parent, const char* name = nullptr, const char* prefix = nullptr) const;
     index get_next_tag(index parent, const char* name, index after) const;
-    // "a/b@c": the child b of the child a, and the attribute name "c" or null. None when a step
-    // finds no child.
+    // Follows a path such as "a/b@c": returns the child b of the child a, and sets `attribute` to
+    // "c", or to null without '@'. Returns none if a child is missing.
     index find_path(index element, const char* path, const char*& attribute) const;
 
-    // ---- Attributes; `present` tells whether there was one.
+    // ---- Attributes: `present` receives whether there is one
     const char* get_attrib(index element, const char* name) const; // null when absent
-    index get_attrib_index(index element, const char* name) const; // of the value
+    index get_attrib_index(index element, const char* name) const; // index of the value
     bool get_attrib_bool(index element, const char* name, bool* present = nullptr) const;
     int32_t get_attrib_dec(index element, const char* name, bool* present = nullptr) const;
     int32_t get_attrib_int(index element, const char* name, bool* present = nullptr) const;
@@ -104,7 +109,7 @@ public:
     ip_addr get_attrib_ip(index element, const char* name, bool* present = nullptr) const;
     ip_addr get_attrib_ip6(index element, const char* name, bool* present = nullptr) const;
 
-    // ---- Writing. Packets in the document are used up.
+    // ---- Writing: consumes the packets in the document
     void encode(packet& out); // appends the document
     void encode_node(index node, packet& out);
     packet encode() {
@@ -114,29 +119,31 @@ public:
     }
 
     // ---- Reading
-    // Goes on where it stopped: after text_ended, append to the text and call again. More than
-    // max_nodes may end the run only where the text doesn't come from outside.
+    // Continues where the last call stopped: after text_ended, append to the text and call again.
+    // Use `end_run` only for texts that don't come from outside, because more than max_nodes then
+    // end the run.
     enum class when_full : uint8_t { syntax_error, end_run };
     result read(when_full full = when_full::syntax_error);
-    // A complete text in one pass; false for anything but one sound element. `references` resolves
-    // "id" and "href" attributes.
+    // Reads a complete text in one pass. Returns false unless it is a single well-formed element.
+    // `references` resolves "id" and "href" attributes.
     bool decode(bool references = false);
     const char* encoding() const { return encoding_; } // of the XML declaration, or null
     const char* resume_position() const { return resume_; }
     const char* end_position() const { return end_; } // where more text belongs after text_ended
 
     // ---- Copying between documents
-    // The element's ancestors and itself, without attributes. The copy of the element is the
+    // Copies the element and its ancestors, without attributes. The copy of the element becomes the
     // target's current element.
     void copy_path(index element, xml_io& target, index target_parent) const;
-    // The element with all that is in it.
+    // Copies the element with all its contents.
     void copy_children(index element, xml_io& target, index target_parent) const;
-    // For endless streams: the target, a reader over another buffer of at least the same size, gets
-    // the path of the parent, the element with all that is in it (none: nothing) and the text not
-    // yet read, and goes on reading where this one stopped.
+    // For endless streams, continues reading in another reader, whose buffer must be at least as
+    // large. Copies the path of the parent, the element with its contents unless it is none, and
+    // the unread text. The target then continues where this reader stopped.
     void copy_subtree(index parent, index element, xml_io& target) const;
 
-    // The whole state of a reader as two packets, to go on later over any buffer that has the room.
+    // Save the complete state of a reader in two packets, and restore it later over any buffer that
+    // is large enough.
     void save_packets(packet& table, packet& text) const;
     void load_packets(packet table, packet text);
 
@@ -147,14 +154,14 @@ private:
     enum class state : uint8_t;
 
     struct node {
-        index parent; // both kept by the tree
+        index parent; // `parent` and `end` are set by the tree
         index end;
         node_type type;
         bool closed;
-        bool removed; // an attribute that counts no more
+        bool removed; // an attribute that was removed
         bool cdata;
-        index refers_to; // the element whose children count in place of its own; 0: none
-        uint32_t length; // of the text; of a packet: its place in packets_
+        index refers_to; // the element whose children replace its own; 0: none
+        uint32_t length; // of the text; for a packet, its index in packets_
         const char* text;
     };
 
@@ -172,12 +179,12 @@ private:
     std::vector<packet> packets_;
     text_arena texts_;
 
-    std::string own_text_; // where the caller has no buffer
+    std::string own_text_; // if the caller has no buffer
     char* buffer_ = nullptr;
     bool keep_whitespace_ = false;
     state state_{};          // what the reader expects next
     index current_ = none;   // the element that the reader adds to
-    char* resume_ = nullptr; // the first token that is not complete
+    char* resume_ = nullptr; // start of the first incomplete token
     char* end_ = nullptr;
     const char* encoding_ = nullptr;
 };
@@ -185,13 +192,13 @@ private:
 // ---- Escaping
 
 size_t xml_escape(const char* text, size_t n, char* out); // up to six bytes for one; no zero byte
-std::string xml_escape(std::string_view text);            // with CR and LF as entities too
+std::string xml_escape(std::string_view text);            // also escapes CR and LF
 std::string xml_escape_latin1(std::string_view text, bool is_utf8);
 std::string xml_escape_utf16(std::u16string_view units);
-void xml_escape_to_packet(packet& into, std::string_view text); // CR and LF stay
+void xml_escape_to_packet(packet& into, std::string_view text); // keeps CR and LF
 packet xml_escape_packet(const packet& from);
-// Without the characters that no XML may contain. One in a text from outside would have the reader
-// refuse the whole document.
+// Removes characters that XML doesn't allow. A single one in a text from outside would make the
+// reader reject the whole document.
 std::string xml_characters(std::string_view text);
 size_t xml_decode_entities(char* to, const char* from); // in place too; returns the length
 

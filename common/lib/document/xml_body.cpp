@@ -127,7 +127,7 @@ std::string xml_body_element::source() const {
     std::string start = "<" + std::string(name()), inner;
     for (const auto& [attribute, value] : attributes())
         start.append(" ").append(attribute).append("=\"").append(xml_escape(value)).append("\"");
-    // The children of an element that it refers to are left out: references may go in a circle.
+    // Skip the children of an element that it refers to: references may be circular.
     for (auto i = document_->get_first(node_); i != xml_io::none && document_->parent(i) == node_;
          i = document_->get_next(node_, i))
         if (document_->type(i) == xml_io::node_type::element)
@@ -137,8 +137,8 @@ std::string xml_body_element::source() const {
     return inner.empty() ? start + "/>" : start + ">" + inner + "</" + std::string(name()) + ">";
 }
 
-// Comments and CDATA sections cut a text into pieces. Entities come last: they give UTF-8 in every
-// document.
+// Joins the pieces between comments and CDATA sections. Entities are decoded last, because they
+// give UTF-8 in every document.
 text xml_body_element::joined_content(character_set bytes) const {
     constexpr auto content = xml_io::node_type::content;
     auto i = document_ ? document_->get_first(content, node_) : xml_io::none;

@@ -1,6 +1,5 @@
-// The XML bodies of a protocol's messages, read and written through xml_io without its node
-// numbers. Texts are plain on this side: entities are resolved when reading and put in when
-// writing.
+// Reads and writes the XML bodies of protocol messages, using xml_io but hiding its node indexes.
+// Entities are decoded when reading and added when writing.
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -12,7 +11,7 @@ namespace tarv_os {
 
 // ---- Reading
 
-// The prefixes that stand for a namespace; the empty one for names without a prefix.
+// The prefixes that mean a certain namespace. The empty prefix stands for names without one.
 using xml_prefixes = std::set<std::string_view>;
 
 // An element of a body, valid as long as its reader; or none, which has no attributes, text or
@@ -25,9 +24,10 @@ public:
     explicit operator bool() const { return document_; }
 
     std::string_view name() const;
-    std::string_view local_name() const; // behind the last colon
+    std::string_view local_name() const; // after the last colon
     bool is(std::string_view name, const xml_prefixes& prefixes = no_prefix()) const;
-    // What this element declares for the namespaces. Peers that declare nothing use no prefix.
+    // The prefixes that this element declares for the namespaces. Peers that declare none use no
+    // prefix.
     xml_prefixes prefixes_of(std::initializer_list<std::string_view> namespaces) const;
 
     xml_body_element first_child() const;
@@ -38,14 +38,14 @@ public:
 
     text attribute(const char* name) const;      // none when absent
     text content() const;                        // none for <a/>, empty for <a></a>
-    text content_as_utf8() const;                // also that of a document in Latin-1
-    uint32_t number() const;                     // the content in decimal; else 0
+    text content_as_utf8() const;                // also converts a document in Latin-1
+    uint32_t number() const;                     // the content as a decimal number, or 0
     bool flag_attribute(const char* name) const; // present and not "false"
     int32_t number_attribute(const char* name, int32_t absent) const;    // decimal
     std::string text_attribute(const char* name) const;                  // empty when absent
     std::vector<std::pair<const char*, const char*>> attributes() const; // names and values
 
-    std::string source() const; // the element with all that is in it, as XML again
+    std::string source() const; // the element with all its contents, as XML
 
 private:
     static const xml_prefixes& no_prefix();
@@ -64,9 +64,9 @@ public:
     xml_body_reader(const packet& body, int limit);
     xml_body_reader(xml_io::any_size, str::view body);
 
-    // False when the text is broken, ends early or has more nodes than a document holds.
+    // False if the text is malformed, incomplete or has too many nodes.
     explicit operator bool() const { return complete_; }
-    xml_body_element root() const;                      // none unless the text is sound
+    xml_body_element root() const;                      // none if the text is malformed
     xml_body_element root(std::string_view name) const; // none for another name, too
 
 private:
@@ -76,11 +76,11 @@ private:
 
 // ---- Writing
 
-// An element that is being written, valid as long as its writer. Elements are written in document
-// order: one takes nothing more once a later one outside of it was added.
+// An element that is being written, valid as long as its writer. Elements must be written in
+// document order: nothing can be added to an element once a later one was started outside it.
 class xml_body_node {
 public:
-    // For who builds the document himself; xml_io::none is the place of its top element.
+    // For use with an existing document. xml_io::none adds its top element.
     xml_body_node(xml_io& document, xml_io::index node) : document_(&document), node_(node) {}
     xml_io& document() const { return *document_; }
     xml_io::index index() const { return node_; }
@@ -88,14 +88,14 @@ public:
     // These give the element itself. A text that is none adds no attribute.
     xml_body_node attribute(const char* name, document_text value) const;
     xml_body_node number_attribute(const char* name, int64_t value) const;
-    // Nothing for an empty text, for 0 and for false.
+    // These add nothing for an empty text, 0 or false.
     xml_body_node text_if_any(const char* name, std::string_view value) const;
     xml_body_node number_if_any(const char* name, int64_t value) const;
     xml_body_node flag(const char* name, bool value) const;
 
-    void add_xml(std::string_view elements) const; // as they are; nothing for an empty text
+    void add_xml(std::string_view elements) const; // unescaped; does nothing for an empty text
 
-    // These give the new child.
+    // These return the new child.
     xml_body_node add(std::string_view name) const;
     xml_body_node add(std::string_view name, document_text content) const;
     void add_if_given(std::string_view name, document_text content) const;

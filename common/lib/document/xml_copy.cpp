@@ -16,8 +16,8 @@ void xml_io::copy_children(index element, xml_io& target, index target_parent) c
     copy_nodes(element, target, target_parent, area);
 }
 
-// A target that reads on has its texts where they would stand had it read them itself: they need no
-// more room there than the text that they come from.
+// A target that continues reading has its texts in its own buffer, as if it had read them itself.
+// They need no more space there than the text that they come from.
 void xml_io::copy_subtree(index parent, index element, xml_io& target) const {
     target.reset();
     char* area = target.buffer_;
@@ -35,7 +35,7 @@ void xml_io::copy_subtree(index parent, index element, xml_io& target) const {
     *target.end_ = 0;
 }
 
-// Texts go into the area or, without one, into the target's own storage.
+// Texts are copied to `area` or, if it is null, to the target's own storage.
 xml_io::index xml_io::copy_node(index from, xml_io& target, index under, char*& area) const {
     node copy = nodes_[from];
     copy.refers_to = 0;
@@ -63,7 +63,7 @@ void xml_io::copy_path(index element, xml_io& target, index target_parent, char*
 
 void xml_io::copy_nodes(index element, xml_io& target, index target_parent, char*& area) const {
     const index end = nodes_.end(element);
-    const int distance = target.node_count() - element; // all keep their places among themselves
+    const int distance = target.node_count() - element; // the nodes keep their relative positions
     for (index i = element; i < end; ++i)
         if (copy_node(i, target, i == element ? target_parent : parent(i) + distance, area) == none)
             return;
@@ -71,8 +71,7 @@ void xml_io::copy_nodes(index element, xml_io& target, index target_parent, char
         target.current_ = current_ + distance;
 }
 
-// ---- Saving. The texts of the nodes stand one behind the other, and the text not yet read behind
-// them.
+// ---- Saving: the texts of all nodes, then the unread text
 
 struct xml_io::saved_reader {
     state expects;

@@ -5,8 +5,7 @@
 
 namespace tarv_os {
 
-// Reads a complete text. Nothing here calls itself: the elements that are open are the parents of
-// the current one.
+// Reads a complete text. Not recursive: the open elements are the parents of the current one.
 struct xml_io::decoder {
     xml_io& doc;
     const bool with_references;
@@ -20,9 +19,10 @@ struct xml_io::decoder {
     bool end_tag();
     bool close_element();
 
-    // ---- SOAP's references (SOAP 1.1, section 5): an empty element with href="#a" stands for the
-    // one with id="a", wherever that is. An element that holds nothing but a text is known by that
-    // text.
+    // ---- References (SOAP 1.1, section 5)
+
+    // An empty element with href="#a" stands for the element with id="a", which may be anywhere in
+    // the document. If that one starts with a text, it stands for the text.
 
     static constexpr size_t most_references = 32;
     struct named_node {
@@ -31,7 +31,7 @@ struct xml_io::decoder {
     };
 
     std::vector<named_node> ids;
-    std::vector<named_node> waiting; // places whose id has not come yet
+    std::vector<named_node> waiting; // references whose id wasn't read yet
     named_node pending_id;           // of an element without content so far
     std::string_view href;           // of the current element while it is empty
 
@@ -66,7 +66,7 @@ bool xml_io::decoder::run() {
                 return false;
             continue;
         }
-        *at++ = 0; // ends the text in front of it, too
+        *at++ = 0; // also ends the text before it
         if (*at == '/' ? !end_tag() : !start_tag())
             return false;
     } while (doc.current_ != none);
@@ -74,7 +74,7 @@ bool xml_io::decoder::run() {
 }
 
 bool xml_io::decoder::skip_comment_or_instruction() {
-    *at++ = 0; // ends the text in front of it
+    *at++ = 0; // ends the text before it
     const bool comment = !strncmp(at, "!--", 3);
     if (!comment && *at == '!')
         return false;
@@ -117,7 +117,7 @@ bool xml_io::decoder::start_tag() {
         const bool between = is_document_blank(*at);
         if (between)
             *at = 0;
-        ++at; // what stands directly behind a closing quote is passed over
+        ++at; // skips any other character after a closing quote
         if (between) {
             at = skip_document_blanks(at);
             if (*at && *at != '>' && *at != '/' && !attribute())
@@ -189,7 +189,7 @@ void xml_io::decoder::remember(index element, std::string_view name, std::string
         href = value.substr(1);
 }
 
-// A text or an element follows.
+// The current element isn't empty: a text or a child element starts.
 void xml_io::decoder::content_begins(index node) {
     href = {};
     if (pending_id.node == none)
@@ -198,7 +198,7 @@ void xml_io::decoder::content_begins(index node) {
     identify(is_text ? node : pending_id.node);
 }
 
-// Makes room in the element for what it refers to.
+// Adds a placeholder for the contents that the element refers to.
 bool xml_io::decoder::refer(index element) {
     const index place = doc.append(node_type::content, element, "", 0);
     if (place == none)
@@ -212,7 +212,7 @@ bool xml_io::decoder::refer(index element) {
     return true;
 }
 
-// The pending id is that of the node.
+// Assigns the pending id to the node, and resolves the references that waited for it.
 void xml_io::decoder::identify(index node) {
     const std::string_view name = std::exchange(pending_id, {}).name;
     std::erase_if(waiting, [&](const named_node& place) {

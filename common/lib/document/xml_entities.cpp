@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The character that stands between '&' and ';'; '&' itself for an unknown name.
+// The character for the name between '&' and ';', or '&' if the name is unknown.
 static char32_t entity_character(std::string_view name) {
     static constexpr std::pair<std::string_view, char> names[] = {
         {"lt", '<'}, {"gt", '>'}, {"amp", '&'}, {"quot", '"'}, {"apos", '\''}};
@@ -27,8 +27,8 @@ static char32_t entity_character(std::string_view name) {
 
 enum class character_set : uint8_t { utf8, single_bytes, latin1 };
 
-// What stands between entities; only Latin-1 output changes it. Areas may overlap when `to` comes
-// first.
+// Copies the text between entities, and converts it for Latin-1 output. The areas may overlap if
+// `to` comes first.
 static char* copy_plain(char* to, const char* from, const char* end, character_set output) {
     if (output != character_set::latin1) {
         if (to != from)
@@ -48,7 +48,7 @@ static size_t decode_entities(char* const to, const char* from, character_set ou
     for (;;) {
         const char* entity = strchrnul(from, '&');
         const char* end = *entity ? strchr(entity, ';') : nullptr;
-        if (*entity && !end) // the rest holds none
+        if (*entity && !end) // no more entities
             entity += strlen(entity);
         at = copy_plain(at, from, entity, output);
         if (!end)

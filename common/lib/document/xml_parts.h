@@ -1,4 +1,4 @@
-// Where the parts of an XML text end, for both of its readers.
+// Finds where the parts of an XML text end, for both readers.
 #pragma once
 
 #include "common/lib/document/document.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 enum class xml_part : uint8_t {
     tag_name = 1,
     attribute_name = 2,
-    name_and_blanks = 4, // in front of the '=', where blanks are passed over
+    name_and_blanks = 4, // before the '=', where blanks are skipped
     plain_value = 8,
 };
 

@@ -9,18 +9,18 @@ namespace tarv_os {
 
 // What the reader expects next.
 enum class xml_io::state : uint8_t {
-    start,     // the first '<', perhaps behind a byte order mark
+    start,     // the first '<', maybe after a byte order mark
     markup,    // what follows a '<'
     tag,       // an attribute, or the end of the start tag
     value,     // of the attribute
-    empty_tag, // the '>' behind a '/'
+    empty_tag, // the '>' after a '/'
     text,
-    no_text, // the next '<' behind an instruction, or outside the top element
+    no_text, // the next '<' after an instruction, or outside the top element
     done,
 };
 
-// Takes one token after the other from the text. A token whose end is not there yet is left for the
-// next call, which looks for the end only in what is new.
+// Reads the text token by token. A token that isn't complete yet is left for the next call, which
+// searches only the new text for its end.
 struct xml_io::reader {
     xml_io& doc;
     const when_full full;
@@ -61,9 +61,9 @@ struct xml_io::reader {
     }
     state behind_markup() const { return doc.current_ == none ? state::no_text : state::text; }
 
-    // Where to go on looking for the end of the token.
+    // Where to continue the search for the end of the token.
     char* unseen(char* token) const { return std::max(token, doc.end_); }
-    // Where the mark, which ends with '>', follows; the end of the text when it is not there.
+    // Finds the mark, which must end with '>'. Returns the end of the text if it isn't there yet.
     char* find(char* from, std::string_view mark) const {
         char* at = strchrnul(unseen(from), '>');
         while (*at && (at < from + mark.size() - 1 ||
@@ -164,7 +164,7 @@ xml_io::result xml_io::reader::instruction() {
     return go_on(end + 2, state::no_text);
 }
 
-// A comment or character data.
+// A comment or a CDATA section.
 xml_io::result xml_io::reader::declaration() {
     static constexpr std::string_view comment = "!--", data = "![CDATA[";
     char* const at = doc.resume_;
@@ -227,7 +227,7 @@ xml_io::result xml_io::reader::value() {
     return go_on(end + 1, state::tag);
 }
 
-// Between two tags, too, stands a text, be it empty.
+// There is a text node between any two tags, even if it is empty.
 xml_io::result xml_io::reader::text() {
     if (!doc.keep_whitespace_)
         doc.resume_ = skip_document_blanks(doc.resume_);

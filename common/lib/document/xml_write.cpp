@@ -7,8 +7,8 @@ namespace tarv_os {
 
 enum class line_ends : uint8_t { kept, escaped };
 
-// Gives the text to the function in pieces, with entities for what has a meaning of its own. XML
-// has no zero bytes: they are left out.
+// Passes the text to put() in pieces, with entities for special characters. Leaves out zero bytes,
+// which XML doesn't allow.
 template <class Put>
 static void escape_xml(std::string_view text, line_ends ends, Put put) {
     size_t done = 0;
@@ -89,7 +89,7 @@ void xml_io::encode(packet& out) {
 void xml_io::encode_node(index first, packet& out) {
     packet_writer writer(out);
     const index end = nodes_.end(first);
-    index open = none; // the innermost element whose end tag is to come
+    index open = none; // the innermost element whose end tag isn't written yet
     for (index i = first; i != end;) {
         index next = i + 1;
         switch (nodes_[i].type) {
@@ -119,8 +119,8 @@ void xml_io::encode_node(index first, packet& out) {
     }
 }
 
-// All attributes stand here, also those behind other nodes. False for an element without content,
-// which needs no end tag.
+// Writes all attributes, including those that come after other nodes. Returns false for an element
+// without content, which needs no end tag.
 bool xml_io::write_start_tag(index element, packet_writer& out) const {
     bool has_content = false;
     out.put("<");

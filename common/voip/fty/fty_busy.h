@@ -1,5 +1,5 @@
-// What a caller can do about a busy or absent party: call waiting (H.450.6), completion (H.450.9),
-// offer (H.450.10) and intrusion (H.450.11).
+// Services for calls to a busy or absent party: call waiting (H.450.6), completion (H.450.9), offer
+// (H.450.10) and intrusion (H.450.11).
 #pragma once
 
 #include "common/os/event.h"
@@ -12,7 +12,7 @@ namespace tarv_os {
 
 struct fty_event_call_waiting {
     static constexpr event_type type{0xf2b, "FTY_CALL_WAITING"};
-    uint8_t count = 0; // of further calls that wait
+    uint8_t count = 0; // number of other waiting calls
 };
 
 struct fty_event_cc_available {
@@ -39,7 +39,7 @@ struct fty_event_cc_cancel {
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
-    bool short_form = false; // goes by the call identifier, not the parties
+    bool short_form = false; // identified by call_id, not by the parties
 };
 
 struct fty_event_cc_exec_possible {
@@ -47,7 +47,7 @@ struct fty_event_cc_exec_possible {
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
-    bool short_form = false; // goes by the call identifier, not the parties
+    bool short_form = false; // identified by call_id, not by the parties
 };
 
 struct fty_event_cc_ringout {
@@ -65,7 +65,7 @@ struct fty_event_cc_resume {
     sig_party party_a;
     sig_party party_b;
     std::optional<call_identifier> call_id;
-    bool short_form = false; // goes by the call identifier, not the parties
+    bool short_form = false; // identified by call_id, not by the parties
 };
 
 struct fty_event_co_request {

@@ -18,7 +18,7 @@ struct fty_event_mcid_result {
 
 struct fty_event_charge {
     static constexpr event_type type{0xf58};
-    bool is_amount = false; // of money, else units
+    bool is_amount = false; // an amount of money, not a number of units
     uint16_t units = 0;
     uint32_t amount = 0;
     uint16_t multiplier = 0;
@@ -61,7 +61,7 @@ struct fty_event_q950_cc_request {
     static constexpr event_type type{0xf5e, "FTY_Q950_CC_REQUEST"};
     bool no_reply = false;
     uint8_t linkage_id = 0;
-    context_t context = 0; // the answer has it too
+    context_t context = 0; // returned with the answer
 };
 
 struct fty_event_q950_cc_request_result {

@@ -1,11 +1,11 @@
-// What the facility events share: the party of a supplementary service, presence, and charges.
+// Types shared by the facility events: the party of a supplementary service, presence, and charges.
 #pragma once
 
 #include "common/voip/party.h"
 
 namespace tarv_os {
 
-// A party of a supplementary service. Its number has digits or is none.
+// A party of a supplementary service. Its number is none if it has no digits.
 struct fty_party {
     party_number number;
     ucs2_text name;
@@ -52,7 +52,7 @@ enum activity : uint32_t {
 };
 } // namespace presence
 
-const char* presence_status_name(uint32_t status);            // null above closed
+const char* presence_status_name(uint32_t status);            // null for other values
 presence::status presence_status_from_name(const char* name); // unset for an unknown one
 const char* presence_activity_name(uint32_t activity);
 presence::activity presence_activity_from_name(const char* name);

@@ -1,4 +1,4 @@
-// What users learn of each other: waiting messages (H.450.7), names (H.450.8), presence, instant
+// Information between users: waiting messages (H.450.7), names (H.450.8), presence, instant
 // messages, monitoring and subscriptions.
 #pragma once
 

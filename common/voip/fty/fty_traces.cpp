@@ -1,4 +1,4 @@
-// What traces show of the facility events that have more to say than their name.
+// Traces of the facility events that show more than their name.
 #include "common/voip/fty_event.h"
 
 namespace tarv_os {

@@ -1,5 +1,5 @@
-// The services that no standard has: those between our own devices, remote call control of
-// other makers' phones, and interception.
+// Services without a standard: between devices of the same vendor, remote call control of other
+// vendors' phones, and interception.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -94,7 +94,7 @@ struct fty_event_tarvelonics_waiting_call {
     void trace(trace_text& out) const;
 };
 
-// The kinds of the facility.
+// Values of `kind` in the next event.
 namespace remotecc_facility {
 enum : uint32_t {
     play_tone,

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// ---- The list of coders
+// ---- The list of codecs
 
 void channels::add_coder(const coder_entry& entry) {
     insert_coder(coders.size(), entry);
@@ -62,7 +62,7 @@ void channels::set_media_addr(const ip_addr& addr, uint16_t port, uint16_t t38_p
     }
 }
 
-// Takes the smaller packet size; 0 is none.
+// The smaller packet size. 0 means that none is set.
 static uint16_t common_size(uint16_t own, uint16_t other) {
     return own ? std::min(own, other) : other;
 }
@@ -91,7 +91,7 @@ std::optional<size_t> channels::match_first(const channels& other) {
 static std::string random_characters(size_t n) {
     static constexpr char alphabet[] =
         "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789+/";
-    std::string characters(rounded_up(n, 4), '\0'); // four of each random number
+    std::string characters(rounded_up(n, 4), '\0'); // each random number gives four
     random_bytes({reinterpret_cast<uint8_t*>(characters.data()), characters.size()});
     for (char& c : characters)
         c = alphabet[c & 63];
@@ -113,7 +113,7 @@ void channels::new_ice_credentials() {
     t38.new_credentials();
 }
 
-// ---- The descriptor of an object's own coders
+// ---- The descriptor of an object's own codecs
 
 guid this_device() {
     guid made{};

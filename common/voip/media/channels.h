@@ -1,5 +1,5 @@
-// The media channel descriptor: what media a side offers or has chosen, for every protocol alike.
-// It travels between components as a packet.
+// The media channel descriptor: what media a side offers or has selected, in the same form for all
+// protocols. Components exchange it as a packet.
 #pragma once
 
 #include "common/lib/identifiers.h"
@@ -17,11 +17,11 @@ struct coder_config;
 
 enum class channels_type : uint16_t { none, local, remote, relay, h323, h323efc, skinny, sip };
 
-// One coder of an offer, with where it takes media.
+// A codec in an offer, and where its media is received.
 struct coder_entry {
     static constexpr uint16_t silence_compression = 1;
     static constexpr uint16_t srtp = 2;
-    static constexpr uint16_t remote = 4; // the address is its own: set_media_addr leaves it
+    static constexpr uint16_t remote = 4; // it has its own address, which set_media_addr() keeps
     static constexpr uint16_t pt_changed = 8;
     static constexpr uint16_t st_secure = 16;
     static constexpr uint16_t off = 32;
@@ -42,7 +42,7 @@ std::string coder_entry_text(const coder_entry& entry);
 
 enum class candidate_type : uint8_t { host, srflx, prflx, relay };
 
-// A way to reach a peer (ICE).
+// An ICE candidate: an address at which a peer may be reached.
 struct candidate {
     ip_addr addr;
     ip_addr related_addr;
@@ -58,7 +58,7 @@ struct candidate {
     friend bool operator==(const candidate&, const candidate&) = default;
 };
 
-// What ICE and DTLS need to know of one kind of media.
+// The ICE and DTLS parameters of one kind of media.
 struct candidate_section {
     static constexpr size_t max_candidates = 10;
 
@@ -66,20 +66,20 @@ struct candidate_section {
     element<64> fingerprint; // of the DTLS certificate
     bounded_text<32> usr;
     bounded_text<64> pwd;
-    std::vector<candidate> candidates; // those beyond max_candidates don't travel
+    std::vector<candidate> candidates; // only the first max_candidates are encoded
 
     bool empty() const {
         return candidates.empty() && fingerprint.empty() && usr.empty() && pwd.empty();
     }
     void new_credentials();                              // random ones; none without candidates
-    void trace(trace_text& out, const char* name) const; // the password is not shown
+    void trace(trace_text& out, const char* name) const; // without the password
 
     friend bool operator==(const candidate_section&, const candidate_section&) = default;
 };
 
 enum class peer_place : uint8_t { remote, nearby };
 
-// Where the own side takes media.
+// Where we receive media.
 struct media_address {
     ip_addr addr;
     uint16_t port = 0;
@@ -105,11 +105,11 @@ struct channels {
     candidate_section t38;
     std::vector<coder_entry> coders; // in order of preference, at most max_coders
 
-    // What a bad or short packet lacks stays empty.
+    // Members that are missing from a malformed or truncated packet stay empty.
     static channels decode(const packet& from);
     packet encode() const { return encode_as(type); }
     packet encode_as(channels_type type) const;
-    packet encode_filtered(uint64_t coders) const; // only these
+    packet encode_filtered(uint64_t coders) const; // only these codecs
 
     void add_coder(const coder_entry& entry);
     void insert_coder(size_t index, const coder_entry& entry);
@@ -119,20 +119,20 @@ struct channels {
 
     void add_packet(const packet& other); // merges another descriptor into this one
     void set_media_addr(const ip_addr& addr, uint16_t port, uint16_t t38_port);
-    // Turns the peer's offer into the own choice. The coder that `nearby` names, if any, goes first
-    // for a peer that is nearby; for any other it is that of `general`.
+    // Turns the peer's offer into our selection. The codec in `general` is preferred or, for a
+    // nearby peer, that in `nearby` if it is set.
     void select(const coder_config& general, const coder_config& nearby, peer_place peer,
                 const media_address& here);
-    // The index in `other` of its first coder that this one supports, which comes to the front
-    // here; none when there is no such coder.
+    // Finds the first codec in `other` that this descriptor supports, and moves it to the front
+    // here. Returns its index in `other`, or none.
     std::optional<size_t> match_first(const channels& other);
     void new_ice_credentials(); // for audio and T.38
 };
 
-guid this_device(); // what descriptors made here say of their origin
+guid this_device(); // identifies this device as the origin of its descriptors
 
 // Helpers on channels packets.
-packet packet_from_type(channels_type type); // a descriptor of nothing but its type
+packet packet_from_type(channels_type type); // a descriptor with only a type
 struct channels_head {
     channels_type type = channels_type::none;
     uint32_t id = 0;
@@ -142,15 +142,15 @@ channels_head channels_packet_peek(const packet& p);
 void channels_packet_set_type(packet& p, channels_type type);
 bool channels_packet_media_addr(const packet& p, ip_addr& addr, uint16_t& port);
 packet channels_to_relay(const packet& p);                        // without video
-packet channels_packet_restrict(const packet& p, uint16_t coder); // to its family, and DTMF
-// Whether there is one of those coders that carries speech or data; true for no coders at all. The
-// PCM switch only connects channels of one device.
+packet channels_packet_restrict(const packet& p, uint16_t coder); // keeps its family and DTMF
+// Whether the descriptor has one of these codecs, other than DTMF; true if it has no codecs at all.
+// The PCM switch counts only between channels of this device. With switch_only nothing else counts.
 enum class usable : uint8_t { any, switch_only };
 bool channels_packet_has_coder(const packet& p, uint64_t coders, usable which);
-// The end of a trace: what doesn't fit is left out, as are all secrets.
+// Appends the descriptor to a trace. What doesn't fit is left out, and so are all secrets.
 void channels_trace(trace_text& out, const packet& p);
 
-// An object that lists its coders and makes a descriptor of them.
+// An object that lists its codecs and creates a descriptor of them.
 class channel_ctrl {
 public:
     static constexpr interface_id id = interface_id::channel_ctrl;
@@ -173,7 +173,7 @@ protected:
     ~channel_ctrl() = default;
 
 private:
-    const uint32_t identity_; // drawn from a counter
+    const uint32_t identity_; // unique number
 };
 
 } // namespace tarv_os

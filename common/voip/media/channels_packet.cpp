@@ -1,4 +1,4 @@
-// The form in which descriptors travel: a fixed part, the candidates of all sections, the coders.
+// The packet format of descriptors: a fixed part, the candidates of all sections, then the codecs.
 #include "common/lib/bytes.h"
 #include "common/voip/media/channels.h"
 
@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-// ---- Fields lie side by side, each as long as in memory, numbers little-endian.
+// ---- Fields: in the size that they have in memory, without gaps, numbers little-endian
 
 class field_writer {
 public:
@@ -41,7 +41,7 @@ class field_reader {
 public:
     explicit field_reader(byte_view bytes) : in_(bytes) {}
 
-    // All of them or none. Where some are missing the packet ends.
+    // Reads all fields. If some are missing, reads none and skips to the end of the packet.
     template <class... Fields>
     bool operator()(Fields&... fields) {
         if ((sizeof(Fields) + ...) > in_.left().size()) {
@@ -75,7 +75,7 @@ private:
     little_endian_reader in_;
 };
 
-// ---- The records, for writing and reading alike
+// ---- Records, each described once for writing and reading
 
 bool head_fields(auto& io, auto& c) {
     return io(c.type) && io(c.id, c.flags);

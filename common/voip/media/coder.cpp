@@ -7,7 +7,7 @@ namespace {
 struct coder_row {
     const char* name = nullptr;
     uint16_t payload_type = no_payload_type;
-    uint32_t only_rate = 0; // the payload type holds for this one; 0: for all
+    uint32_t only_rate = 0; // the only rate with this payload type; 0: any rate
 };
 
 constexpr std::array<coder_row, coder::count> coders{{
@@ -61,7 +61,7 @@ constexpr uint16_t first_dynamic_payload_type = 96;
 
 constexpr struct {
     uint64_t coders;
-    choice how; // related: one family only where the choice isn't exclusive
+    choice how; // related: not a family if the choice is exclusive
 } families[] = {
     {coder_bits(coder::g711a, coder::g711u), choice::related},
     {coder_bits(coder::g723_53, coder::g723_63), choice::exclusive},

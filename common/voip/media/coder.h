@@ -1,4 +1,4 @@
-// The coders of the system by number, with their names, families and payload types.
+// The codecs of the system by number, with their names, families and payload types.
 #pragma once
 
 #include "common/lib/str.h"
@@ -54,7 +54,7 @@ enum : uint16_t {
 };
 }
 
-// Sets of coders, a bit for each number.
+// Sets of codecs, with one bit for each number.
 constexpr uint64_t coder_bit(uint16_t number) {
     return number < coder::count ? uint64_t{1} << number : 0;
 }
@@ -70,9 +70,9 @@ constexpr uint64_t video_coders = coder_bits(coder::h264, coder::h261) | coder_b
 constexpr uint64_t collaboration_coders = coder_bits(coder::jrfb, coder::data);
 constexpr uint64_t t38_coders = coder_bits(coder::t38tcp, coder::t38udp);
 
-const char* coder_name(uint16_t number);  // null for no coder
-const char* coder_text(uint16_t number);  // its name; "-" for no coder
-uint16_t coder_from_name(str::view name); // exact; 0 for none
+const char* coder_name(uint16_t number);  // null if there is none
+const char* coder_text(uint16_t number);  // its name; "-" if there is none
+uint16_t coder_from_name(str::view name); // exact match; 0 if there is none
 
 // Whether the two are of one family: G.723, G.729, T.38 and, unless the choice is exclusive, G.711
 // and G.726. DTMF matches nothing.
@@ -81,6 +81,6 @@ bool coder_compatible(uint16_t a, uint16_t b, choice how);
 
 constexpr uint16_t no_payload_type = 0xffff;
 uint16_t coder_static_payload_type(uint16_t number, uint32_t rate); // RFC 3551
-uint16_t coder_payload_type(uint16_t number, uint32_t rate); // the static one, else the own default
+uint16_t coder_payload_type(uint16_t number, uint32_t rate); // the static one, else our default
 
 } // namespace tarv_os

@@ -21,8 +21,8 @@ coder_entry own_entry(uint16_t coder, const coder_config& settings, const media_
             .flags = sc_flag(settings)};
 }
 
-// Takes entries out of an offer, step by step, and puts them into the choice in its own order. What
-// was taken is no coder any more.
+// Moves entries of an offer to the selection, step by step in our order of preference. An entry
+// that was taken stays in the offer as coder::undefined.
 class coder_selection {
 public:
     coder_selection(channels& offer, const media_address& here) : offer_(offer), here_(here) {}
@@ -51,7 +51,7 @@ void coder_selection::take_switch(const coder_config& general) {
         result_.push_back(own_entry(coder::switch_pcm, general, here_));
 }
 
-// The first of the family, else the first of all, unless that is DTMF.
+// The first codec of the family, else the first of the offer, unless that is DTMF.
 coder_entry* coder_selection::find_preferred(uint16_t coder) {
     const auto of_family = std::ranges::find_if(offer_.coders, [&](const coder_entry& entry) {
         return coder_compatible(coder, entry.coder, choice::exclusive);
@@ -97,7 +97,7 @@ void coder_selection::take_others(const coder_config& general, const coder_confi
         if (!(coder_bit(entry.coder) & wanted))
             continue;
         coder_entry taken = entry;
-        taken.number = 0; // the choice names no stream and no rate
+        taken.number = 0; // a selection has no stream number and no rate
         taken.rate = 0;
         if (!taken.xmit) {
             const bool is_near = coder_compatible(nearby.coder, taken.coder, choice::related);

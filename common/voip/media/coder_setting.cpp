@@ -9,15 +9,16 @@ constexpr uint16_t default_frame = 60;
 constexpr uint16_t min_frame = 20;
 constexpr uint16_t max_frame = 200;
 
-// ---- Suites and modes are digits in texts, by their place in the list. Any other character means
-// the first.
+// ---- Suites and modes
+
+// In texts they are digits: their positions in the list. Any other character means the first.
 
 static uint8_t from_digit(std::span<const srtp_term> terms, char digit) {
     const size_t index = static_cast<size_t>(digit - '0');
     return terms[index < terms.size() ? index : 0].value;
 }
 
-// The letter with the digit; nothing for a value without one.
+// The letter and the digit; empty for a value that isn't in the list.
 static std::string letter(char name, std::span<const srtp_term> terms, uint8_t value) {
     const auto found = std::ranges::find(terms, value, &srtp_term::value);
     if (found == terms.end())
@@ -39,7 +40,7 @@ void channel_event_init::trace(trace_text& out) const {
 
 // ---- Texts
 
-// What a letter in a text or an attribute of a form tells.
+// The members that are set by a letter in a text or an attribute of a form.
 static constexpr struct {
     char letter;
     const char* name;
@@ -55,7 +56,7 @@ static constexpr struct {
 
 static uint16_t read_coder(const char*& text) {
     static constexpr struct {
-        const char* keyword; // small letters stand for both cases
+        const char* keyword; // lower-case letters match both cases
         uint16_t coder;
     } keywords[] = {
         {"g711a", coder::g711a},     {"g711u", coder::g711u},     {"g723-53", coder::g723_53},
@@ -188,7 +189,7 @@ void config_channel_init::prepare() {
 
 void config_channel_init::print(arguments group, config_lines&) {
     const char* behind_name = group[0] + 1 + std::strlen(name());
-    const str::view field = *behind_name ? behind_name + 1 : ""; // "/coder.sc"
+    const str::view field = *behind_name ? behind_name + 1 : ""; // "/coder.sc" gives "sc"
     for (const auto& mark : marks)
         if (field == mark.name)
             in_form_.*mark.setting = mark.value;

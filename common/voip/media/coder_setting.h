@@ -1,5 +1,5 @@
-// Coder preferences as people set them: "G729A,30,es" in command lines, a form, and the option of a
-// module that takes both.
+// Codec preferences as administrators set them: "G729A,30,es" in command lines, a form, and a
+// module option that accepts both.
 #pragma once
 
 #include "common/os/config.h"
@@ -7,17 +7,17 @@
 
 namespace tarv_os {
 
-// The coder, the packet size and letters, parted by commas. Any text is valid; what it doesn't say
-// is a packet size of 60, DTMF, and keys for AES128/32 by SDES or DTLS.
+// Reads a codec, the packet size and letters, separated by commas. Any text is valid. The defaults
+// are a packet size of 60, DTMF, and AES128/32 with keys from SDES or DTLS.
 coder_config coder_spec_parse(const char* text);
 std::string coder_spec_text(const coder_config& setting);
 
-// Adds an element with the setting and what there is to choose from; the coders are those in the
-// set.
+// Adds an element with the setting and the available choices. `coders` is the set of codecs to
+// choose from.
 void coder_spec_form(xml_io& form, xml_io::index parent, const char* name,
                      const coder_config& setting, uint64_t coders);
 
-// Of a coder_config it keeps what the text tells; the rest stays at its defaults.
+// Keeps only the members of a coder_config that the text contains. The others have their defaults.
 class config_channel_init final : public config_var {
 public:
     config_channel_init(config_context* context, const char* name, const coder_config& value,

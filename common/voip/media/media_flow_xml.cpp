@@ -11,7 +11,8 @@ void write_media_flow(xml_body_node media, const sig_event_media_info::direction
                               flow.comfort_noise ? "c" : ""));
     if (!flow.coder)
         return;
-    // RTCP counts the round trip in 1/65536 s and the jitter in samples; fax has milliseconds.
+    // RTCP has the round trip time in 1/65536 s and the jitter in samples, fax has both in
+    // milliseconds.
     const bool fax = flow.coder == coder::t38udp;
     media.add("rtp")
         .number_attribute("rt", fax ? flow.round_trip : flow.round_trip * int64_t{1000} / 65536)

@@ -1,4 +1,4 @@
-// How the media of a call fares, for listings.
+// Media statistics of a call, for listings.
 #pragma once
 
 #include "common/lib/document/xml_body.h"

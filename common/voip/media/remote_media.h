@@ -10,8 +10,8 @@ class remote_media_provider {
 public:
     static constexpr interface_id id = interface_id::remote_media_provider;
 
-    // A session that is bound to the user. A server logs in to it with the id or the H.323 name; no
-    // other session may have that id.
+    // Creates a session that is bound to the user. A server logs in to it with the id or the H.323
+    // name. The id must be unique.
     virtual serial* create_session(serial& user, const text& id, const text& h323,
                                    const text& password) = 0;
     virtual void delete_session(serial& session) = 0;
@@ -20,7 +20,7 @@ protected:
     ~remote_media_provider() = default;
 };
 
-constexpr size_t remote_media_codecs = 4; // of a session
+constexpr size_t remote_media_codecs = 4; // per session
 
 enum class remote_media_result : uint32_t { ok, failed, not_connected, aborted };
 

@@ -1,5 +1,4 @@
-// The master key of a protected media stream, and the names of its suites and of the ways to agree
-// on a key.
+// The master key of an SRTP stream, and the names of the cipher suites and key exchange methods.
 #pragma once
 
 #include "common/lib/str.h"
@@ -10,7 +9,7 @@ namespace tarv_os {
 namespace srtp_suite {
 enum : uint8_t {
     none = 0,
-    old_aes128_32 = 1, // as old settings have it
+    old_aes128_32 = 1, // in old settings
     aes128_32 = 0x21,
     aes128_80 = 0x22,
     aes192_32 = 0x31,
@@ -34,7 +33,7 @@ struct srtp_key {
     friend bool operator==(const srtp_key&, const srtp_key&) = default;
 };
 
-// What a suite or a way to agree on a key is called.
+// The names of a cipher suite or key exchange method.
 struct srtp_term {
     uint8_t value;
     const char* name;  // in settings
@@ -43,15 +42,15 @@ struct srtp_term {
 extern const std::array<srtp_term, 6> srtp_suites;
 extern const std::array<srtp_term, 5> srtp_modes;
 
-// Names are empty for an unknown value. They are read in any case; an unknown one means the first.
+// Unknown values have empty names. Reading ignores case; an unknown name gives the first value.
 const char* srtp_mode_name(uint8_t mode);
 uint8_t srtp_mode_from_name(str::view name);
 const char* srtp_suite_name(uint8_t suite);
 uint8_t srtp_suite_from_name(str::view name);
 
-uint8_t srtp_suite_default(uint8_t mode, uint8_t suite); // the suite, or one where it is missing
+uint8_t srtp_suite_default(uint8_t mode, uint8_t suite); // a default if no suite is set
 
 srtp_key srtp_key_generate(uint16_t tag, uint16_t suite);
-void srtp_key_ensure(srtp_key& key, uint16_t tag, uint16_t suite); // a new one unless there is one
+void srtp_key_ensure(srtp_key& key, uint16_t tag, uint16_t suite); // if there is none
 
 } // namespace tarv_os
