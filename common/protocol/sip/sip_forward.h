@@ -1,26 +1,26 @@
-// The classes of the SIP stack. The lower layer knows nothing of the upper one:
+// Forward declarations for the SIP stack. The lower layer doesn't depend on the upper one:
 //
 //     message/      messages, their headers and addresses
 //     body/         the documents that messages carry
 //     transaction/  one request and its responses
 //     transport/    one local port, its sockets and connections
 //
-// The folders of the upper layer, the lowest first. Each includes only those before it, as the test
-// "rooms" checks; call/ and negotiation/ know each other. A class that needs a higher folder is
-// declared low, and the functions in question stand there.
+// The folders of the upper layer, from the bottom up. Each includes only those before it, as the
+// test "rooms" checks; only call/ and negotiation/ include each other. A class that needs a higher
+// folder is declared in its own one, and the functions that need it are defined in the higher one.
 //
-//     provider/      what all objects of a module share: settings, addresses, names, causes
+//     provider/      shared by all objects of a module: settings, addresses, names, causes
 //     subscription/  dialogs of SUBSCRIBE and NOTIFY
-//     interface/     what the call layer configures: gateways, and registrations at servers
+//     interface/     configured by the call layer: gateways, and registrations with servers
 //     endpoint/      the peers, their registrations and subscriptions here
-//     dialog/        what a call is made of that knows no call: its dialog, its parties, its timers
+//     dialog/        parts of a call that don't depend on it: its dialog, its parties, its timers
 //     call/          the call, its states, and the call object that the call layer holds
-//     negotiation/   offer and answer, the choice of coders, and the media channel
-//     session/       what peer and call layer do to a call, from INVITE to BYE
-//     service/       messages, notifications, and the control calls that stand for them
-//     module/        makes and finds all others: the module's life, its ports, commands and status
+//     negotiation/   offer and answer, the choice of codecs, and the media channel
+//     session/       actions of the peer and the call layer on a call, from INVITE to BYE
+//     service/       messages, notifications, and the control calls that represent them
+//     module/        the module, its ports, commands and status: creates and finds all others
 //
-// Who owns whom:
+// Ownership:
 //
 //     sip ─┬─ sip_port ─┬─ sip_transaction
 //          │            └─ sip_client ── sip_subscription

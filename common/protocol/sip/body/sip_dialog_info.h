@@ -1,5 +1,5 @@
-// The body "application/dialog-info+xml" (RFC 4235), with the attributes by which our devices tell
-// each other what H.450 knows of a call.
+// The body "application/dialog-info+xml" (RFC 4235), with attributes by which our devices exchange
+// H.450 data of a call.
 #pragma once
 
 #include "common/lib/str.h"
@@ -11,7 +11,7 @@ namespace tarv_os {
 
 enum class dialog_info_state : uint32_t { trying, proceeding, early, confirmed, terminated, none };
 
-struct dialog_info_h450 { // negative: not told
+struct dialog_info_h450 { // negative: absent
     int32_t call_type = -1;
     int32_t call_state = -1;
     int32_t park_position = -1;
@@ -55,6 +55,6 @@ struct dialog_info_document {
     dialog_info_h450 h450;
 };
 
-std::string dialog_info_encode(const dialog_info_document& document); // empty when too long
+std::string dialog_info_encode(const dialog_info_document& document); // empty if it is too long
 
 } // namespace tarv_os

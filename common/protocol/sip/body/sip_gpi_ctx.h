@@ -1,4 +1,4 @@
-// A call that a member of a pickup group is told about.
+// A call that is indicated to a member of a pickup group.
 #pragma once
 
 #include "common/lib/str.h"
@@ -13,7 +13,7 @@ struct sip_gpi_ctx {
 
     explicit sip_gpi_ctx(const call_identifier& dialog_id); // takes the next sequence number
 
-    // The body of its NOTIFY, with the parties as URIs of the domain; empty when too long.
+    // The body of its NOTIFY, with the parties as URIs of the domain. Empty if it is too long.
     std::string encode_dialog_info(uint32_t version, const text& entity, str::view domain) const;
 
     const uint32_t sequence;

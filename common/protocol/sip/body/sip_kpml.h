@@ -26,7 +26,7 @@ struct kpml_request {
 
 constexpr uint32_t kpml_success = 200;
 
-// Digits and tag may be none. Empty when too long.
+// Digits and tag may be absent. The result is empty if it is too long.
 std::string kpml_response_encode(uint32_t code, const text& digits, const text& tag);
 
 } // namespace tarv_os

@@ -101,7 +101,7 @@ packet msrtc_roaming_self_list() {
     return body.to_packet();
 }
 
-// ---- Its answers
+// ---- Answers of the server
 
 static constexpr int max_msrtc_answer = 8192;
 

@@ -13,11 +13,11 @@ namespace tarv_os {
 // A batch subscription, "application/msrtc-adrl-categorylist+xml".
 class msrtc_adrl_categorylist_xml {
 public:
-    msrtc_adrl_categorylist_xml() = default; // a new one
+    msrtc_adrl_categorylist_xml() = default; // a new list
     explicit msrtc_adrl_categorylist_xml(str::view body);
 
     bool decode_failed() const { return decode_failed_; }
-    text get_resource(size_t n) const; // counted from 0; none behind the last
+    text get_resource(size_t n) const; // counted from 0; none after the last
     text get_category(size_t n) const;
 
     void add_resource(text uri) { resources_.push_back(std::move(uri)); }
@@ -30,7 +30,7 @@ private:
     std::vector<text> categories_;
 };
 
-// Has the calls for `uri` forwarded to the target after so many seconds.
+// Forwards calls for `uri` to the target after this number of seconds.
 packet msrtc_routing_publish(str::view uri, str::view target, uint32_t wait_seconds);
 packet msrtc_provisioning_group_list(const text& subnet = {});
 packet msrtc_roaming_self_list();

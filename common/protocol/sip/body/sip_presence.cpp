@@ -35,7 +35,7 @@ sip_presence::tuple pidf_reader::read_tuple(xml_body_element element) const {
             .activity = dnd ? presence::dnd : presence_activity_from_name(activity.c_str())};
 }
 
-// "other" only adds to an activity that is named in front of it.
+// "other" only adds to an activity that precedes it.
 void read_rpid_activity(xml_body_element element, sip_presence::person& person) {
     const std::string name(element.local_name());
     if (name == "note") {

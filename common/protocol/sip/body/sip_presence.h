@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-// A document that was read.
+// A received presence document.
 class sip_presence {
 public:
     struct tuple {
@@ -28,7 +28,7 @@ public:
 
     explicit sip_presence(bool trace) : trace_(trace) {}
 
-    // True for PIDF, and for the index of a resource list, of which nothing is kept.
+    // True for PIDF, and for the index of a resource list, whose contents are ignored.
     bool decode(str::view body);
     // One event for each part of a multipart body that has a tuple.
     std::vector<fty_event_presence_notify> decode_list(const packet& body,
@@ -46,8 +46,8 @@ private:
     trace_switch trace_;
 };
 
-// The encoders take entity and contacts with or without angle brackets. Of the facilities they use
-// each FTY_PRESENCE_NOTIFY.
+// The encoders accept entity and contacts with or without angle brackets. Of the facilities they
+// use only FTY_PRESENCE_NOTIFY.
 
 struct presence_document {
     text entity;
@@ -62,11 +62,12 @@ std::string sip_presence_encode_simple(const presence_document& document);
 // A tuple and a person for each event.
 std::string sip_presence_encode_full(const text& entity, std::span<const event> facilities,
                                      const text& display_name);
-// The short form for unified-communications clients: only the first event that is open.
+// The short form for unified-communications clients: only the first event whose status is open.
 std::string sip_presence_encode_status(const text& entity, std::span<const event> facilities,
                                        const text& display_name);
-// Appends a part for each event that says more than "closed". True when the body is complete: the
-// last part written announces no more. An event that names nobody is about the resource.
+// Appends a part for each event. Offline contacts are left out, unless all are offline. True if the
+// body is complete: the last event written announces no more. An event without a party is about
+// `resource`.
 bool sip_presence_encode_list(packet& body, std::span<const event> facilities, str::view boundary,
                               const text& resource = {});
 

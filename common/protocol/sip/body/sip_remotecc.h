@@ -45,10 +45,10 @@ struct remotecc_softkey {
     uint32_t application_id = 0;
 };
 
-// A request that was read, or the dialogs of one to write.
+// A received request, or the dialogs of a request to send.
 class cisco_remotecc_request {
 public:
-    void decode(str::view body); // the kind stays none when it holds no known request
+    void decode(str::view body); // the kind stays none if the request is unknown
 
     void set_dialog(text call_id, text local_tag, text remote_tag);
     void set_consult_dialog(text call_id, text local_tag, text remote_tag);
@@ -59,7 +59,7 @@ public:
     remotecc_dialog join_dialog;
     remotecc_dialog consult_dialog;
 
-    // The values of each kind.
+    // Values for each kind of request.
     struct {
         text tone_type;
         text direction;
@@ -100,6 +100,6 @@ private:
     void decode_softkeyeventmsg(xml_body_element request);
 };
 
-uint32_t cisco_remotecc_response_code(const packet& body); // 0 without one
+uint32_t cisco_remotecc_response_code(const packet& body); // 0 if there is none
 
 } // namespace tarv_os

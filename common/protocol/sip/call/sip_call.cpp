@@ -120,7 +120,7 @@ void sip_call::describe(const void* object, packet& into) {
     into.put_tail(line);
 }
 
-// ---- Its place among the calls of its port
+// ---- Lookup by Call-ID
 
 void sip_call::set_call_id(const text& id) {
     dialog.set_call_id(id);

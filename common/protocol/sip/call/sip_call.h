@@ -1,5 +1,5 @@
-// One SIP dialog as a call. Its functions stand in call/, each section in the file that it names;
-// those of its media in negotiation/. What peer and call layer do to it is the work of its
+// A call on one SIP dialog. Its functions are in call/, in the file that each section names; those
+// of its media are in negotiation/. What the peer and the call layer do to a call is handled by its
 // endpoint, in session/ and service/.
 #pragma once
 
@@ -39,14 +39,14 @@ enum class sip_call_state : uint8_t {
     initiated, // incoming: the call layer has accepted it
     ringback,  // incoming: it rings here
     waiting,   // outgoing: the INVITE is sent or due
-    alerting,  // outgoing: it rings there
+    alerting,  // outgoing: the peer rings
     connected,
     suspended, // the peer holds this side
     holding,   // this side holds the peer
     disconnected,
 };
 
-// What the call layer's SIG_SETUP wants the INVITE to say.
+// Details from SIG_SETUP for the INVITE.
 struct sip_call_setup {
     sip_call_party diverting, first_called;
     unsigned diversion_reason = 0, first_diversion_reason = 0;
@@ -56,12 +56,12 @@ struct sip_call_setup {
     std::optional<uint16_t> answer_mode;
 
     // Some peers name the tags of a Replaces from the other side's point of view.
-    bool swap_replaces_tags(); // false without one in the usual order
+    bool swap_replaces_tags(); // false unless a to-tag precedes a from-tag
 };
 
-// The call layer reaches it through its call object, the network through the endpoint to which it
-// is bound. Its interface owns it; it has itself deleted when it has lost both and no listener has
-// it on offer.
+// The call layer reaches a call through its call object, the network through the endpoint that it
+// is bound to. Its interface owns it. It has itself deleted when it has lost both and no listener
+// has it on offer.
 class sip_call final : public serial,
                        public sip_bound_to_endpoint,
                        public sip_owned_by_interface,
@@ -80,57 +80,57 @@ public:
     sip_client* client() const { return client_; }          // null when it is not bound
     sip_call_user* call_user() const { return call_user_; } // null until a listener has accepted it
     sip_channel* channel() const;                           // null without one
-    // That reports to the call, or takes its digits; null for none.
+    // Reports to the call or takes its digits; null if there is none.
     sip_subscription* subscription() const { return subscription_; }
-    sip_inbound_subscription* inbound_subscription() const; // null also for one of this side
-    void try_delete();                                      // something that held it has let go
+    sip_inbound_subscription* inbound_subscription() const; // null also for an outbound one
+    void try_delete(); // deletes the call unless something still holds it
 
     void serial_timeout(context_t timer) override;
     void dns_result(const dns_event_query_result& answer,
                     const sip_dns_query_context& query) override; // call/sip_call_setup.cpp
 
     void set_call_id(const text& id);           // by which the endpoint finds it
-    void take_dialog(const SIPMessage& invite); // that the peer has opened with it
+    void take_dialog(const SIPMessage& invite); // the dialog that the peer has opened
 
     // ---- State: call/sip_call_state.cpp
 
     sip_call_state state() const { return state_; }
     void change_state(sip_call_state next);
     bool was_connected() const { return was_connected_; }
-    bool waits() const { return waits_; } // its 180 says that the called party is in a call
-    // It was redirected, so its release sends no BYE.
+    bool waits() const { return waits_; } // its 180 announces call waiting
+    // The call was redirected, so its release sends no BYE.
     void reroute() { rerouted_ = true; }
     bool is_rerouted() const { return rerouted_; }
-    uint8_t disconnect_cause() const { return disconnect_cause_; } // in place of the call layer's
+    uint8_t disconnect_cause() const { return disconnect_cause_; } // overrides the call layer's
 
     // ---- Events: call/sip_call_events.cpp
 
     void serial_event(serial* sender, event& e) override;
     void process_app_event(event e);    // from the call layer
-    void process_net_event(event e);    // towards it
-    void give_facility(event facility); // towards it, in a SIG_FACILITY
-    // By way of the queue and the call object, as if the call layer had sent it.
+    void process_net_event(event e);    // to the call layer
+    void give_facility(event facility); // to the call layer, in a SIG_FACILITY
+    // Queues the event for this call, as if it came from the call layer.
     void send_to_call_user(event e);
     void send_facility_to_call_user(event facility);
     bool awaits_ports() const; // events of the call layer wait for PRIVATE_MEDIA
-    void give_up_ports();      // the channel starts anew: they wait for SIG_CHANNELS instead
-    // Those that waited for an INVITE transaction: each returns to the call, or the chain runs.
+    void give_up_ports();      // the channel starts again: they wait for SIG_CHANNELS instead
+    // Handles the facilities that had to wait for the end of an INVITE transaction.
     void resume_postponed_facilities();
 
     // ---- The session: call/sip_call_session.cpp
 
-    sip_tac& send_update(const text& sdp = {}); // its response is for the caller
-    void doubt_session();                       // asks soon whether the peer still has it
-    void lose_session(); // it wasn't refreshed: the call layer gets SIG_DISC, the BYE tells why
-    void replace();      // by a new dialog with the same peer
+    sip_tac& send_update(const text& sdp = {}); // the calling code tracks its response
+    void doubt_session();      // soon asks the peer whether it still has the session
+    void lose_session();       // after a missing refresh: SIG_DISC, and a BYE with that cause
+    void replace();            // by a new dialog with the same peer
     void give_security_info(); // SIG_SECURITY_INFO
 
     trace_switch note; // with the provider's "/dbg-trace"
 
-    // ---- Its parts. Scripts see in which order they ask the system for timers.
+    // ---- Parts. Scripts see the order in which they request timers, so keep it.
 
 private:
-    sip_descriptions said_; // for those that negotiate
+    sip_descriptions said_; // for the parts that negotiate
 
 public:
     sip_call_media media{*this, said_}; // offer and answer
@@ -155,7 +155,7 @@ public:
     sip_reliability reliability; // of provisional responses
     sip_session_timer session_timer;
     sip_call_invites invites{*this, retry_timer_id};
-    sip_open_requests requests; // all others that are unanswered
+    sip_open_requests requests; // all other unanswered requests
     sip_auth_data auth;         // for its requests
     sip_call_route route{*this};
     sip_call_transfer transfer{*this, transfer_timer_id};
@@ -178,7 +178,7 @@ private:
         transfer_timer_id,
     };
 
-    // What the call layer sent while the host of its SIG_SETUP is being looked up.
+    // The SIG_SETUP of the call layer and all later events, while its host is being looked up.
     struct pending_setup {
         event setup;
         std::vector<event> later;

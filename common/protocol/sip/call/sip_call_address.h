@@ -1,4 +1,4 @@
-// What a dialog and its two sides are called. Each function writes into the call.
+// Sets the URIs and identifiers of a call's dialog.
 #pragma once
 
 #include "common/os/memory.h"
@@ -6,16 +6,16 @@
 
 namespace tarv_os {
 
-text sip_own_domain(const sip_signaling& sig_app); // none when the interface has only an address
+text sip_own_domain(const sip_signaling& sig_app); // empty if the interface has only an address
 
-// Of an outgoing call, which is bound
+// For outgoing calls that have an endpoint
 void sip_init_call_id(sip_call& call);
 void sip_init_from(sip_call& call);
 void sip_init_to(sip_call& call);
 void sip_init_request_uri(sip_call& call);
 
-// Of both kinds
+// For all calls
 void sip_init_contact(sip_call& call);
-void sip_init_identity(sip_call& call); // nothing for one that isn't bound
+void sip_init_identity(sip_call& call); // does nothing if the call has no endpoint
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The ways of events into a call and out of it, and where they wait.
+// Passes events between the call layer and a call, and queues them.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// From a call to itself: its SIG_REL has passed, and the handler that gave it has returned.
+// A call sends this to itself after SIG_REL: it is unbound once the running handler has returned.
 struct private_event_unbind {
     static constexpr event_type type{0x2102, "PRIVATE_UNBIND"};
 };
@@ -26,7 +26,7 @@ void sip_call::process_app_event(event e) {
     note("sip_call::process_app_event(0x%X) event_queue.wait_event=0x%X ...", call_number,
          queue_.awaited() ? queue_.awaited()->number : 0);
     if (released_ || (call_user_ && call_user_->release_postponed()))
-        return; // the call has ended, and the call layer hears that in any case
+        return; // the call has ended, and the call layer is notified in any case
     if (queue_.awaited())
         return take_while_waiting(std::move(e));
     if (pending_setup_ && !e.is<sig_event_disc, sig_event_rel>())
@@ -69,7 +69,7 @@ void sip_call::take_while_waiting(event e) {
     }
 }
 
-// Whatever was awaited, the call goes on without media.
+// The awaited event hasn't come: the call goes on without media.
 void sip_call::on_guard_timer() {
     if (!queue_.awaited())
         return;
@@ -122,7 +122,7 @@ void sip_call::give_facility(event facility) {
     process_net_event(carrier_of(std::move(facility)));
 }
 
-// Only the first one passes, and only when the channel has closed.
+// Passes only the first SIG_REL, and only once the channel has closed.
 void sip_call::give_release(event release) {
     if (released_ || (call_user_ && call_user_->hold_release(release)))
         return;
@@ -156,7 +156,7 @@ void sip_call::notify_sig_app(event e) {
         trace("SIP: Can't notify sig_app: event=0x%X call-state=%u", e.number(), state_);
 }
 
-// ---- The offer of an incoming call
+// ---- Offering an incoming call
 
 void sip_call::offer_to_listeners(event setup) {
     note("sip_call::notify_sig_app(0x%X) Giving SIG_SETUP to %s.%u with reg_ref 0x%X ...",
@@ -176,7 +176,7 @@ void sip_call::offer_to_listeners(event setup) {
     sig_app.send(stand_in, sig_event_accept{});
 }
 
-// False when the call was no longer to be had.
+// False if the call was no longer on offer.
 bool sip_call::listener_answers(const sip_call_user& listener, sip_call_user* taker,
                                 const sig_event_accept& answer) {
     if (!offer_.remove(listener)) {

@@ -1,4 +1,4 @@
-// What the facilities of the call layer tell a call about its parties and itself.
+// Updates the parties and the state of a call from the call layer's facilities.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_soft_key.h"

@@ -13,7 +13,7 @@
 
 namespace tarv_os {
 
-// ---- What its messages say
+// ---- Contents of the messages
 
 static sip_call_options session_options(const sip_call& call, const text& sdp) {
     return {.identity = call.parties.local_identity(),
@@ -84,7 +84,7 @@ void sip_call_invites::end() {
             invite->abandon(); // over TCP nothing but its ACK would end it
 }
 
-// ---- Of the peer
+// ---- Received from the peer
 
 void sip_call_invites::take_ack(const sip_tas_invite& invite) {
     if (opening_ == &invite)
@@ -128,7 +128,7 @@ void sip_call_invites::accept(sip_tas_invite& invite, const text& sdp) {
     call_.session_timer.restart();
 }
 
-// ---- Of this side
+// ---- Sent to the peer
 
 void sip_call_invites::send(sip_reinvite_reason reason, const sip_call_options& options) {
     sip_client& client = *call_.client();
@@ -144,7 +144,7 @@ void sip_call_invites::send_new() {
     call_.note("sip_call::send_new_invite() to %#a:%u", client.remote().addr, client.remote().port);
     call_.dialog.begin_anew();
     call_.reliability.forget_received();
-    if (call_.media.is(sip_media_state::await_offer, sip_side::app)) // which comes too late now
+    if (call_.media.is(sip_media_state::await_offer, sip_side::app)) // the offer would be too late
         call_.media.set_offerer(sip_side::network);
     sip_call_options options = new_invite_options(call_);
     call_.hold.note_told(options.sdp);
@@ -213,7 +213,7 @@ void sip_call_invites::forget_sent() {
 
 void sip_call_invites::on_retry_timer() {
     sip_tac_invite* invite = sent_;
-    // Newer channels take the place of a refused offer. A hold has to be repeated before them.
+    // Newer channels replace a refused offer, but a hold must be repeated first.
     if (!call_.postponed_channels.empty() &&
         (!invite || invite->reason == sip_reinvite_reason::modification)) {
         sent_ = nullptr;
@@ -244,11 +244,11 @@ void sip_call_invites::expect_next() {
 }
 
 void sip_call_invites::confirm(sip_tac_invite& answered) {
-    call_.setup.raw_headers = {}; // of the transfer that it has completed
+    call_.setup.raw_headers = {}; // they belong to a transfer that is now complete
     if (earlier_ == &answered) {
         std::swap(earlier_, sent_);
     } else if (sent_ && sent_ != &answered && sent_->reason == sip_reinvite_reason::call_setup) {
-        sent_->reason = sip_reinvite_reason::obsolete; // it was the first of three
+        sent_->reason = sip_reinvite_reason::obsolete; // the answered INVITE was the first of three
         sent_ = &answered;
     }
     if (sip_tac_invite* other = earlier_.take())

@@ -1,4 +1,4 @@
-// The INVITEs of a call, in both directions, and what answers, acknowledges and cancels them.
+// The INVITEs of a call, in both directions, with their responses, ACKs and CANCELs.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -9,15 +9,15 @@
 
 namespace tarv_os {
 
-// The call is bound when it sends. Each request goes to its endpoint's destination.
+// Only a call that is bound to an endpoint may send. Each request goes to the endpoint's address.
 class sip_call_invites {
 public:
     sip_call_invites(sip_call& call, context_t timer_context);
 
     bool any_open() const { return opening_ || modifying_ || sent_; }
-    void end(); // the call is over, and some of them would wait for ever (RFC 3261, 15.1.2)
+    void end(); // at its end: some would otherwise wait forever (RFC 3261, section 15.1.2)
 
-    // ---- Of the peer. Each is null for none.
+    // ---- Received from the peer. Null if there is none.
 
     sip_tas_invite* opening() const { return opening_; }     // the first one, until its ACK
     sip_tas_invite* modifying() const { return modifying_; } // a later one, until its ACK
@@ -25,44 +25,44 @@ public:
     void set_opening(sip_tas_invite& invite) { opening_ = &invite; }
     void set_modifying(sip_tas_invite& invite) { modifying_ = &invite; }
     void set_update(sip_tas& update) { update_ = &update; }
-    // These no longer count for the call.
+    // Detach the transaction from the call.
     sip_tas_invite* take_opening() { return opening_.take(); }
     sip_tas_invite* take_modifying() { return modifying_.take(); }
     sip_tas* take_update() { return update_.take(); }
     void take_ack(const sip_tas_invite& invite);
 
-    // A CANCEL of the first one is answered when SIG_REL passes.
+    // A CANCEL of the opening INVITE is answered when SIG_REL passes.
     void set_cancel(sip_tas& cancel) { cancel_ = &cancel; }
     bool is_cancelled() const { return cancel_; }
     void answer_cancel();
 
     void send_provisional(unsigned code, const text& sdp = {}, const text& alert_info = {});
     void send_ok(sip_tas_invite& invite, const text& sdp);
-    void accept(sip_tas_invite& invite, const text& sdp); // that, and the session begins
+    void accept(sip_tas_invite& invite, const text& sdp); // also starts the session timer
 
-    // ---- Of this side
+    // ---- Sent to the peer
 
     sip_tac_invite* sent() const { return sent_; }              // null for none
     void set_call_info(const text& info) { call_info_ = info; } // for a call manager
     void send_new();
-    void send_again(sip_reinvite_reason reason); // in the dialog
+    void send_again(sip_reinvite_reason reason); // a re-INVITE
     void send_ack(sip_tac_invite& invite, const text& sdp = {});
     void send_prack(uint32_t invite_cseq);
     void cancel(unsigned code);
     void forget_sent(); // and stops the retry timer
     void leave_sent() { sent_ = nullptr; }
 
-    // After a refusal the same one is sent again.
+    // After a refusal, the same INVITE is sent again.
     void retry_after(uint32_t ticks) { retry_timer_.start(ticks); }
     bool awaits_retry() { return retry_timer_.running(); }
     void on_retry_timer();
 
-    // ---- Overlap dialling: each has more digits than the one before, which is still unanswered
+    // ---- Overlap dialling: each INVITE has more digits than the last, which is still unanswered
 
     void expect_next(); // another one is about to be sent
-    // It has a 2xx, so no other may end the call any more.
+    // This INVITE has a 2xx: responses to the others can't end the call any more.
     void confirm(sip_tac_invite& answered);
-    bool take_rejection(const sip_tac_invite& rejected); // false: another one still counts
+    bool take_rejection(const sip_tac_invite& rejected); // false: another INVITE is still open
     void cancel_earlier();
 
 private:

@@ -1,4 +1,3 @@
-// The way of a call to its peer.
 #include "common/protocol/sip/call/sip_call_route.h"
 
 #include "common/protocol/sip/call/sip_call.h"
@@ -78,7 +77,7 @@ sip_client* sip_call_route::find_endpoint(context_t reference) {
     return nullptr;
 }
 
-// As URIs name it; empty for a proxy that isn't configured.
+// The proxy's host as URIs name it. Empty if none is configured.
 static std::string proxy_text(const sip_host& host) {
     const str::ip_text numeric = str::to_ip(host.name);
     if (!host.name.empty() && !(numeric && numeric.end == host.name.size()))
@@ -87,8 +86,7 @@ static std::string proxy_text(const sip_host& host) {
     return ip_addr_is_any(addr) ? "" : lib_string("%#a", addr);
 }
 
-// Each call begins with another one of the proxies whose address is known. Null when all have
-// failed.
+// Each call begins with a random proxy among those whose address is known. Null if all have failed.
 const sip_host* sip_call_route::next_usable_proxy(std::span<const sip_host* const> known) {
     for (; proxy_retries_ < known.size(); ++proxy_retries_) {
         const sip_host* host = known[(first_proxy_ + proxy_retries_) % known.size()];
@@ -162,7 +160,7 @@ sip_client& sip_call_route::make_awaited_endpoint(const sip_socket_addr& found, 
     return make_direct_endpoint(std::exchange(awaited_aor_, {}), found, host);
 }
 
-// ---- Another way
+// ---- Alternatives after a refusal
 
 bool sip_call_route::turn_to_next_proxy() {
     const std::vector<sip_socket_addr> proxies = call_.sig_app.hosts.proxy_addresses();
@@ -275,7 +273,7 @@ void sip_call_route::follow_move(const SIPMessage& reinvite, const sip_transacti
         aim(call_.dialog.target(), came_by);
 }
 
-// It says who the phone is, not where: its host is this system.
+// A GRUU names the phone, not its address: its host is this system.
 bool sip_call_route::is_gruu(str::view uri) const {
     const sip_client& client = *call_.client();
     return client.registered() && !uri.empty() && client.registration.gruu().view() == uri;
@@ -356,7 +354,7 @@ void sip_call_route::turn_to(const sip_socket_addr& found, const text& host) {
     client->set_addr_port({found.addr, found.port ? found.port : client->remote().port}, host);
 }
 
-// ---- This side of it
+// ---- Our addresses
 
 ip_addr sip_call_route::local_addr() {
     const sip_client* client = call_.client();

@@ -1,4 +1,4 @@
-// The way of a call to its peer.
+// The route of a call to its peer.
 #pragma once
 
 #include "common/protocol/inet/dns_event.h"
@@ -14,7 +14,7 @@ class sip_host;
 struct sip_dns_query_context;
 struct sip_target_uri;
 
-// Who is at the other end, in either direction.
+// The kind of peer, for calls in either direction.
 enum class sip_route_kind : uint8_t {
     none,
     registered_client, // an endpoint that is registered here
@@ -31,39 +31,39 @@ public:
 
     // ---- The endpoint of an outgoing call
 
-    // For the reference in the SIG_SETUP. Null: there is none, or its host is being looked up.
+    // The endpoint that SIG_SETUP refers to. Null for none, or while its host is being looked up.
     sip_client* find_endpoint(context_t reference);
     bool awaits_host() const { return !awaited_aor_.empty(); }
     sip_client& make_awaited_endpoint(const sip_socket_addr& found, const text& host);
 
-    // ---- Another way, after a refusal. False: there is none.
+    // ---- Alternatives after a refusal. False if there is none.
 
     bool turn_to_next_proxy();
     bool turn_to_fallback();
-    bool take_redirect(); // three are followed
+    bool take_redirect(); // follows at most three
     bool is_redirected() const { return redirects_; }
 
-    // The host that a redirect names is looked up before the next INVITE. False: nobody can.
+    // Looks up the host of a redirect before the next INVITE. False if that isn't possible.
     bool await_redirect(const sip_target_uri& target);
-    bool has_redirect_to(str::view host); // no longer after that
+    bool has_redirect_to(str::view host); // and forgets it
     bool drop_redirect();                 // false: there was none
 
-    // ---- The requests of its dialog
+    // ---- Requests within the dialog
 
-    void follow(const SIPMessage& message, const sip_transaction& came_by); // that sets it up
+    void follow(const SIPMessage& message, const sip_transaction& came_by); // sets up the dialog
     void follow_move(const SIPMessage& reinvite, const sip_transaction& came_by);
-    // Whether the peer speaks from there: he was heard there, or has named it with the dialog. His
-    // requests may come by way of any proxy that stands in it, or past all of them.
+    // Whether the peer may send from that address: it has done so before, or the dialog names the
+    // address. Requests may come through any proxy of the dialog, or directly.
     bool comes_from(const ip_addr& source) const;
     void heard_at(const ip_addr& source) { heard_at_ = source; }
-    // None: another query is under way. An unspecified address: the host has none.
+    // The result of a query. None while another is under way; unspecified if there is no address.
     std::optional<sip_socket_addr> take_answer(const dns_event_query_result& answer,
                                                const sip_dns_query_context& query);
     void turn_to(const sip_socket_addr& found, const text& host);
 
-    // ---- This side of it
+    // ---- Our addresses
 
-    ip_addr local_addr(); // of the endpoint, or of the interface while that has none
+    ip_addr local_addr(); // of the endpoint, or of the interface if the endpoint has none yet
     ip_addr local_media_addr();
 
 private:
@@ -79,13 +79,13 @@ private:
     sip_call& call_;
     sip_route_kind kind_ = sip_route_kind::none;
     const unsigned first_proxy_;
-    unsigned proxy_retries_ = 0; // the proxy in use is that many behind the first
+    unsigned proxy_retries_ = 0; // how far the proxy in use comes after the first
     unsigned redirects_ = 0;
     text awaited_aor_;        // of the endpoint whose host is being looked up
     uint16_t named_port_ = 0; // with the host that is being looked up
-    text redirected_to_;      // that host, while no INVITE is out
+    text redirected_to_;      // host of a redirect, until the next INVITE is sent
     std::optional<ip_addr> heard_at_;
-    std::vector<ip_addr> came_by_; // what the peer's INVITE has passed
+    std::vector<ip_addr> came_by_; // hosts that the peer's request came through
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// From the call layer's SIG_SETUP to the endpoint through which the call goes.
+// Takes the call layer's SIG_SETUP and finds the endpoint for the call.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_call_user.h"
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// ---- What the SIG_SETUP says
+// ---- Contents of SIG_SETUP
 
 static sip_call_party party_of_diversion(const fty_party& party, const text& display_name) {
     return {.number = party.number,
@@ -101,9 +101,9 @@ void sip_call::begin_dialog(sip_client& client, const event& e) {
     sip_send_event(*this, e, fty_packets_to_events(e.as<sig_event_setup>()->facilities));
 }
 
-// ---- When the host of its endpoint was looked up
+// ---- After a DNS lookup of the endpoint's host
 
-// The lookup has ended; without success when the address is unspecified.
+// An unspecified address means that the lookup has failed.
 void sip_call::resume_setup(const sip_socket_addr& found, const text& host) {
     const std::unique_ptr<pending_setup> pending = std::move(pending_setup_);
     if (state_ != sip_call_state::waiting) {

@@ -1,4 +1,4 @@
-// The states of a call: which event may pass in which, and where it leads.
+// The states of a call: which event may pass in each, and the state that follows.
 #include "common/lib/enum_words.h"
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
@@ -28,9 +28,9 @@ struct call_step {
     call_transition from_app, towards_app;
 };
 
-// Hold and retrieve move between the three states of a talk by themselves. SIG_REL towards the call
-// layer passes in every state, once: see give_release(). An outgoing call is still idle while its
-// SIG_SETUP waits for media, and can be released then.
+// Hold and retrieve change between the three `talking` states without this table. SIG_REL to the
+// call layer passes once, in any state: see give_release(). An outgoing call is still idle while
+// its SIG_SETUP waits for media, and can be released then.
 constexpr call_step call_steps[] = {
     {&sig_event_setup::type, "OnSetup", {{idle}, waiting}, {{idle}}},
     {&sig_event_accept_complete::type, "OnAcceptComplete", {}, {{idle}, initiated}},
@@ -110,8 +110,8 @@ void sip_call::process_event(sip_side from, event& e) {
     const call_transition& transition = from_app ? step->from_app : step->towards_app;
     if (released_ || !transition.in.has(state_)) {
         note_not_handled(*this, e, from);
-        // A call that is joined with a new one gets its SIG_ALERT and SIG_CONN. The exchange has
-        // taken their channels, and the peer may be waiting for them.
+        // A call that is joined with a new one also gets the new one's SIG_ALERT and SIG_CONN. The
+        // exchange has taken their channels, and the peer may be waiting for them.
         const call_media* media = sip_media_of(e);
         if (from_app && media && (media->channels || media->command > channels_command::proposal) &&
             client_ && talking.has(state_))
@@ -154,7 +154,7 @@ void sip_call::step_from_app(event& e) {
             return;
         dialling.take_complete(info->sending_complete);
     }
-    // The release that follows tones or an announcement may come from the timer.
+    // The release after tones or an announcement may come from the timer, with this cause.
     if (const auto* disc = e.as<sig_event_disc>())
         announced_cause_ = disc->cause;
     if (e.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())

@@ -18,15 +18,15 @@ sip_option_tag_set sip_supported_by(const sip_signaling& sig_app) {
     return tags;
 }
 
-// Whether the name, under which its address was found, is that of a host of the provider.
+// Whether a host name lies in the domain.
 static bool is_host_in(std::string_view name, std::string_view domain) {
     return !domain.empty() && name.size() >= domain.size() &&
            str::equal_nocase(name.substr(name.size() - domain.size()), domain) &&
            (name.size() == domain.size() || name[name.size() - domain.size() - 1] == '.');
 }
 
-// Who calls a phone past its server, or has the server redirect its call to him, must not get its
-// password signed: he could try words on that, or hand it to the server as his own.
+// Never answer a challenge from a peer that bypasses our server, or that the server has redirected
+// our call to: it could guess the password from the response, or log in at the server with it.
 static bool is_with_stranger(const sip_call& call) {
     const sip_signaling& sig_app = call.sig_app;
     const ip_addr& peer = call.client()->remote().addr;
@@ -72,7 +72,7 @@ void sip_do_without_answer(sip_call& call) {
     call.app_media.give_channels();
 }
 
-// In the 200 to an INVITE without offer it comes again, and the ACK has the answer.
+// After an offerless INVITE, the 200 repeats the offer and the ACK has the answer.
 void sip_do_without_update(sip_call& call) {
     const sip_tas_invite* opening = call.invites.opening();
     if (!opening || sip_sdp_of(*opening->request()))
@@ -86,7 +86,7 @@ void sip_end_exchange(sip_call& call) {
         call.late_answer.await(sip_late_answer::due::final);
     else if (call.media.is(sip_media_state::offer_received, sip_side::app) ||
              call.media.is(sip_media_state::await_offer, sip_side::network))
-        sip_send_media(call); // an offer, or the wish for one, that the INVITE didn't serve
+        sip_send_media(call); // an offer, or a request for one, that the INVITE didn't carry
 }
 
 void sip_resume_after_invite(sip_call& call, const char* handler) {

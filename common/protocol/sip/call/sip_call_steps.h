@@ -1,34 +1,34 @@
-// Steps that the handlers of a call's transactions have in common.
+// Steps shared by the handlers of a call's transactions.
 #pragma once
 
 #include "common/protocol/sip/call/sip_call.h"
 
 namespace tarv_os {
 
-// The extensions that its messages name.
+// The extensions that its messages list as supported.
 sip_option_tag_set sip_supported_by(const sip_signaling& sig_app);
 
-// A request of the peer that has no final response yet; false for null.
+// True if a request of the peer has no final response yet; false for null.
 bool sip_is_unanswered(const sip_server_transaction* request);
 void sip_terminate_invite(sip_tas_invite* invite); // by 487, if it is unanswered
 
-// It has a 2xx, and the ACK waits for the call layer's answer.
+// True if the INVITE has a 2xx, and its ACK waits for the call layer's answer.
 bool sip_awaits_ack(const sip_tac_invite& invite);
 
-// The call's INVITE has come to its end: what waited for that goes on. The name is for the trace.
+// Resumes what had to wait for the end of the call's INVITE. The trace names the handler.
 void sip_resume_after_invite(sip_call& call, const char* handler);
 
-// The same for media that are still being agreed on: nobody else would go on with them.
+// Continues an exchange of offer and answer that the INVITE has left open. Nothing else would.
 void sip_end_exchange(sip_call& call);
 
-// The peer's answer was due, and can't come any more: the media stay as they were.
+// The peer's answer was due and can't come any more: keeps the media as they were.
 void sip_do_without_answer(sip_call& call);
-void sip_do_without_update(sip_call& call); // the peer doesn't take the offer in that
+void sip_do_without_update(sip_call& call); // the peer has refused an UPDATE with our offer
 
-// The peer has been asked to transfer the call, and says nothing of the outcome.
+// The peer was asked to transfer the call and has reported no outcome.
 void sip_transfer_unanswered(sip_call& call);
 
-// True when the call is over.
+// True if this ends the call.
 bool sip_refresh_refused(sip_call& call, unsigned code);
 
 // Sends the request again with credentials; false when it could not be sent.

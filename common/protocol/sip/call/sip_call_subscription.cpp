@@ -1,4 +1,4 @@
-// What a subscription does to the call that stands for it.
+// Connects subscriptions with their control calls.
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"

@@ -117,7 +117,7 @@ void sip_call_user::on_accept(sig_event_accept& accept) {
     send_first_offer();
 }
 
-// ---- Its channel, which closes before SIG_REL may pass
+// ---- The channel, which must close before SIG_REL passes
 
 serial* sip_call_user::create_channel(int, serial& user, context_t context, const char* name,
                                       uint32_t) {

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// How digits may come and go: both ways until the peer has shown one.
+// Digits go by RTP and INFO until the peer has used one of them.
 class sip_digit_ways {
 public:
     bool by_rtp() const { return by_rtp_; }
@@ -19,8 +19,8 @@ private:
     bool by_rtp_ = true, by_info_ = true;
 };
 
-// Stands between the call layer and one sip_call, or listens for calls on its interface. The
-// interface owns it until the call layer closes it.
+// Connects the call layer with one sip_call, or listens for calls on its interface. The interface
+// owns it until the call layer closes it.
 class sip_call_user final : public call, public sip_listening, public sip_owned_by_interface {
 public:
     MEM_CLASS_DESCRIBED(sip_call_user, "sip_call_user", describe)
@@ -45,7 +45,7 @@ public:
     trace_switch note; // with the provider's "/dbg-trace"
     sip_signaling& sig_app;
     sip_digit_ways digits;
-    const bool sends_rtp_dtmf; // as its call flags say
+    const bool sends_rtp_dtmf; // from the call flags
 
 private:
     friend class sip_call;
@@ -74,7 +74,7 @@ private:
     sip_channel* channel_ = nullptr;
     std::vector<std::unique_ptr<sip_channel>> channels_;
     event held_release_;
-    std::deque<offer> offers_; // the next SIG_ACCEPT is about the first
+    std::deque<offer> offers_; // the next SIG_ACCEPT answers the first
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// How calls come to an endpoint and leave it.
+// Binds calls to an endpoint, and unbinds them.
 #include "common/protocol/sip/endpoint/sip_client_calls.h"
 
 #include "common/protocol/sip/call/sip_call.h"

@@ -1,11 +1,11 @@
-// How the call layer hears of a request that asks for a service in place of a conversation.
+// Control calls carry services such as presence, in place of a conversation.
 #pragma once
 
 #include "common/protocol/sip/call/sip_call.h"
 
 namespace tarv_os {
 
-// The facilities of the call layer that ask for a service, when a SIG_SETUP begins with one.
+// A SIG_SETUP that begins with one of these facilities asks for a service.
 template <class... Facilities>
 struct sip_service_list {
     static bool has(const event& facility) { return facility.is<Facilities...>(); }
@@ -28,7 +28,7 @@ struct sip_control_offer {
     bool sending_complete = true;
     bool anonymous = false;        // the sender has asked for privacy
     std::vector<event> facilities; // the first one names the service
-    uint32_t fty_type = 0;         // or this number of a facility event does
+    uint32_t fty_type = 0;         // or this number of a facility event names it
 
     sip_subscription* subscription = nullptr; // to be linked with the call, both ways
     sip_tas* pending = nullptr;               // to be answered when the call ends
@@ -40,7 +40,7 @@ sip_call& offer_control_call(sip_client& client, sip_signaling& sig_app, sip_con
 // From the server of an interface: the call gets an endpoint of its own, which ends with it.
 void offer_control_call(sip_signaling& sig_app, sip_control_offer offer);
 
-// Gives SIG_CONN, with that facility if any, to a call of the call layer that still waits for it.
+// Sends SIG_CONN, with the facility if there is one, if the call is still waiting for it.
 void connect_control_call(sip_call& call, event facility = {});
 
 } // namespace tarv_os

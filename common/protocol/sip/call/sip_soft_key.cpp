@@ -12,7 +12,7 @@ bool sip_is_soft_key(const fty_event_cisco_remotecc_request& request) {
     return request.kind == remotecc_facility::soft_key && request.text1;
 }
 
-// In the order of the endpoints, and of each the incoming calls first.
+// The first in the order of the endpoints, with incoming calls before outgoing ones.
 static const sip_call* other_call_of(const sip_signaling& sig_app, const sip_call* given) {
     const auto place = [](const sip_call& call) {
         return std::pair(call.client()->rank, call.outgoing);
@@ -76,12 +76,12 @@ void sip_send_soft_key(sip_signaling& sig_app, const sip_call* call,
         .xmit_refer_request(dialog, refer);
 }
 
-// The Call-ID of a remote control is the number of the call that it is about.
+// The Call-ID of a remote control request is the number of its call.
 void sip_interface_requests::on_refer_response(sip_tac& refer, const SIPMessage& response) {
     const sip_call* about = sig_app_.provider.find_call(str::to_unsigned(refer.call_id(), 16));
     const bool known = about && !about->is_control() && about->client() &&
                        &about->client()->port() == sig_app_.port();
-    // Is reported in any case.
+    // Must be reported in any case.
     const bool hopeless = refer.is_signed() || sig_app_.config.account.password.empty();
     if (known || hopeless)
         answer_challenge(refer, response, lib_string("sip:%a", sig_app_.addresses.server().addr));

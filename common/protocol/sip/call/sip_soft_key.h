@@ -1,4 +1,4 @@
-// Soft keys that the user of a call manager has pressed: they leave in a REFER.
+// Reports soft keys that a user has pressed to the call manager, in a REFER.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -6,10 +6,10 @@
 
 namespace tarv_os {
 
-// The request tells of such a key, and names it.
+// True if the request reports a soft key and names it.
 bool sip_is_soft_key(const fty_event_cisco_remotecc_request& request);
 
-// In the call, or with null without one. Some keys need a second call.
+// `call` is null for a key pressed outside of a call. Some keys need a second call.
 void sip_send_soft_key(sip_signaling& sig_app, const sip_call* call,
                        const fty_event_cisco_remotecc_request& key);
 

@@ -1,4 +1,4 @@
-// What a call tells its peer, as SIP messages. The call is bound to an endpoint.
+// Sends the SIP messages of a call. The call must be bound to an endpoint.
 #pragma once
 
 #include "common/protocol/sip/endpoint/sip_client_calls.h"
@@ -6,13 +6,13 @@
 
 namespace tarv_os {
 
-// Any event of the call layer, whose facilities come first. False when there was nothing to answer.
+// Handles an event of the call layer, facilities first. False if there was nothing to respond to.
 bool sip_send_event(sip_call& call, const event& e, const std::vector<event>& facilities);
 
-// Its steps. They stand in session/, in the files that the comments name without "sip_".
+// The steps for single events. The comments name their files: "release" is session/sip_release.cpp.
 void sip_send_setup(sip_call& call, bool sending_complete);                     // outgoing
 void sip_send_facilities(sip_call& call, const std::vector<event>& facilities); // facility
-void sip_send_media(sip_call& call); // operations: what offer and answer have for the peer
+void sip_send_media(sip_call& call); // operations: the offer or answer that is due
 void sip_send_keypad(sip_call& call, const octets& digits);           // operations
 void sip_send_digit(sip_call& call, char digit);                      // operations: in an INFO
 void sip_send_disconnect(sip_call& call, const sig_event_disc& disc); // release

@@ -14,7 +14,7 @@ namespace {
 // transfers, all others the calls of attended ones.
 constexpr unsigned first_record_number = 2000;
 constexpr unsigned record_count = 10;
-constexpr unsigned last_transfer_number = 9998; // 9999 is what applications use for no call
+constexpr unsigned last_transfer_number = 9998; // 9999 means "no call" to applications
 
 struct blind_transfer_record {
     uint32_t call_number = 0; // 0: the record is free
@@ -24,7 +24,7 @@ struct blind_transfer_record {
 std::array<blind_transfer_record, record_count> blind_transfers;
 std::unordered_map<uint32_t, serial_ptr<sip_call>> identified_calls;
 
-// The first digit stands in the lowest byte.
+// The first digit is in the lowest byte.
 uint32_t transfer_identity_of(unsigned number) {
     uint32_t identity = 0;
     for (int place = 0; place < 4; ++place, number /= 10)
@@ -48,9 +48,9 @@ sip_call_transfer::~sip_call_transfer() {
             record = {};
 }
 
-// ---- The peer is asked
+// ---- REFER to the peer
 
-// Some phones tell nothing before the other party has answered.
+// Some phones report nothing until the other party has answered.
 void sip_call_transfer::await_result() {
     constexpr uint32_t ringing_ticks = 180 * ticks_per_second; // as long as calls ring here
     if (pending_)
@@ -62,7 +62,7 @@ bool sip_call_transfer::end_refer() {
     return std::exchange(pending_, false);
 }
 
-// ---- The peer asks
+// ---- REFER from the peer
 
 uint32_t sip_call_transfer::keep(const sip_blind_transfer& asked) {
     for (unsigned i = 0; i < record_count; ++i) {
@@ -82,7 +82,7 @@ std::optional<sip_blind_transfer> sip_call_transfer::take(uint32_t identity) {
     return std::nullopt;
 }
 
-// ---- Two calls are joined
+// ---- Attended transfer
 
 uint32_t sip_call_transfer::identify() {
     identity_ = transfer_identity_of(next_transfer_number());
@@ -117,7 +117,7 @@ sip_call* sip_call_transfer::partner() const {
     return partner_;
 }
 
-// ---- An INVITE with Replaces waits
+// ---- INVITE with Replaces
 
 void sip_call_transfer::await_replacement(sip_client& by) {
     replacing_client_ = &by;
@@ -130,7 +130,7 @@ sip_client* sip_call_transfer::replacing_client() const {
 sip_tas_invite* sip_call_transfer::take_replacement() {
     sip_client* replacing = replacing_client_.take();
     const sip_tas_invite* invite = replacing ? replacing->calls.replacing() : nullptr;
-    // After a CANCEL the endpoint may have sent another, for another call.
+    // After a CANCEL the endpoint may have sent another INVITE, for another call.
     if (!invite ||
         call_.dialog.call_id() != std::string_view(SIP_Replaces(*invite->request()).call_id))
         return nullptr;

@@ -1,4 +1,4 @@
-// The part that a call has in call transfers.
+// The role of a call in transfers.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -10,39 +10,38 @@
 
 namespace tarv_os {
 
-// What a REFER asked for, until the call layer has set the new call up.
+// The contents of a received REFER, until the call layer has set up the new call.
 struct sip_blind_transfer {
     text referrer, refer_to;
     text raw_headers; // whole lines, from the header fields of the Refer-To
 };
 
-// An identity is what the call layer gets in place of the call, or of the REFER, and what brings it
-// back with a later facility.
+// The call layer knows a call or REFER only by an identity of four digits, which it returns later.
 class sip_call_transfer {
 public:
     sip_call_transfer(sip_call& call, context_t timer) : call_(call), timer_context_(timer) {}
     ~sip_call_transfer();
 
-    // ---- The peer is asked to call another, by REFER
+    // ---- REFER to the peer
 
     void refer() { pending_ = true; }
-    void await_result(); // of the one that is under way; after three minutes it has failed
-    bool end_refer();    // whether it was under way
+    void await_result(); // the transfer fails if no result comes within three minutes
+    bool end_refer();    // true if a REFER was under way
 
-    // ---- The peer asks for that. Ten such transfers can be under way in the whole process.
+    // ---- REFER from the peer. Ten can be under way in the whole process.
 
-    uint32_t keep(const sip_blind_transfer& asked); // gives its identity, or 0
-    // For the call whose FTY_CT_SETUP brings that identity, which is free afterwards.
+    uint32_t keep(const sip_blind_transfer& asked); // returns its identity, or 0
+    // The REFER for the identity in a new call's FTY_CT_SETUP. The identity is free afterwards.
     static std::optional<sip_blind_transfer> take(uint32_t identity);
 
-    // Until the outcome is known his media stay as they are.
+    // The peer's media stay as they are until the outcome is known.
     void peer_leaves(bool leaves) { peer_leaves_ = leaves; }
     bool is_peer_leaving() const { return peer_leaves_; }
 
-    // ---- Two calls are joined
+    // ---- Attended transfer
 
     uint32_t identify(); // a new identity, by which the other call names this one
-    // The bound call on that port that has the identity, and now loses it; null for none.
+    // The bound call on that port with that identity, which it loses now; null if there is none.
     static sip_call* claim(uint32_t identity, const sip_port& port);
     void link(sip_call& partner); // both ways, in place of any earlier partners
     void unlink();
@@ -60,7 +59,7 @@ private:
     const context_t timer_context_;
     bool pending_ = false;
     bool peer_leaves_ = false;
-    std::optional<p_timer> result_timer_; // none but for a REFER: scripts see each one
+    std::optional<p_timer> result_timer_; // made only for a REFER, because scripts see each timer
     uint32_t identity_ = 0;
     serial_ptr<sip_call> partner_;
     serial_ptr<sip_client> replacing_client_;

@@ -1,4 +1,4 @@
-// Events of the call layer that wait for another one, which the first of them needs.
+// Call layer events that wait for another event, which the first of them needs.
 #pragma once
 
 #include "common/os/event.h"
@@ -14,9 +14,9 @@ class sip_app_queue {
 public:
     sip_app_queue(serial& owner, context_t timer_context) : guard_timer_(owner, timer_context) {}
 
-    const event_type* awaited() const { return awaited_; } // null: none waits
+    const event_type* awaited() const { return awaited_; } // null: no event is waiting
     void await(const event_type& type) { awaited_ = &type; }
-    // The other one may never come. Then the first goes on without it.
+    // If the awaited event never comes, the first one is handled without it.
     void start_guard_timer() { guard_timer_.start(4 * ticks_per_second); }
     void give_up() { given_up_ = true; }
     bool take_given_up() { return std::exchange(given_up_, false); }

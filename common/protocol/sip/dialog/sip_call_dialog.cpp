@@ -41,14 +41,14 @@ sip_routing sip_call_dialog::take_routes(const SIPMessage& message) {
     return towards_first;
 }
 
-// Peers write the same one in several ways, and some name its port only now and then.
+// Peers write the same target in different ways, and some omit its port in some messages.
 static bool is_same_target(const SIP_URI& before, const SIP_URI& now, uint16_t default_port) {
     return before.user == now.user && str::equal_nocase(before.host, now.host) &&
            before.maddr == now.maddr &&
            (now.port.empty() || now.get_port(0) == before.get_port(default_port));
 }
 
-// RFC 3261, section 12.2.2: the routes stay. A strict router stays the target, too.
+// RFC 3261, section 12.2.2: the routes don't change. A strict router also remains the target.
 bool sip_call_dialog::take_move(const SIPMessage& reinvite, uint16_t default_port) {
     const sip_route_set& routes = dialog_.route_set;
     const std::string contact = SIP_Contact(reinvite).address;

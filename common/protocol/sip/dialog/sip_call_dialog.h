@@ -1,4 +1,4 @@
-// The dialog of a call (RFC 3261, section 12): what identifies it, and where its requests go.
+// The dialog of a call (RFC 3261, section 12): its identification, and the route of its requests.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -9,21 +9,21 @@ namespace tarv_os {
 struct sip_dialog_key;
 
 enum class sip_routing : uint8_t {
-    unknown, // the message doesn't say where requests go, so they go where they went
+    unknown, // the message names no target, so the old one stays
     direct,
-    loose,  // by way of the first route
-    strict, // the same, but it wants to be the target
+    loose,  // via the first route
+    strict, // the same, but the first route becomes the target
 };
 
 class sip_call_dialog {
 public:
-    operator const sip_dialog&() const { return dialog_; } // for the requests of this side
+    operator const sip_dialog&() const { return dialog_; } // for our requests
 
     const text& call_id() const { return dialog_.call_id; }
     const text& local_uri() const { return dialog_.from; } // with its tag
-    const text& remote_uri() const { return dialog_.to; }  // the same
+    const text& remote_uri() const { return dialog_.to; }  // likewise
     const text& target() const { return dialog_.request_uri; }
-    const text& contact() const { return dialog_.contact; } // of this side
+    const text& contact() const { return dialog_.contact; } // our own
     const sip_route_set& routes() const { return dialog_.route_set; }
     bool is(const sip_dialog_key& key) const;
 
@@ -33,13 +33,13 @@ public:
     void set_target(const text& uri) { dialog_.request_uri = uri; }
     void set_contact(const text& address) { dialog_.contact = address; }
 
-    void take_parties(const SIPMessage& request);      // of the peer, which begins the dialog
-    bool is_begun_by(const SIPMessage& request) const; // by that one, or a copy of it
+    void take_parties(const SIPMessage& request); // from the peer's request that begins the dialog
+    bool is_begun_by(const SIPMessage& request) const; // by this request, or a copy of it
     bool is_begun_by_peer() const { return begun_by_ != 0; }
-    sip_routing take_routes(const SIPMessage& message); // of the peer, which sets the dialog up
-    sip_route_set give_routes();                        // to a dialog that this one stands for
-    void begin_anew(); // the next INVITE knows nothing of the dialog that one before it has begun
-    // False: the peer is where it was.
+    sip_routing take_routes(const SIPMessage& message); // from the message that sets up the dialog
+    sip_route_set give_routes(); // to the subscription that a control call represents
+    void begin_anew(); // for a new INVITE, which must not refer to the dialog of the last one
+    // False: the target hasn't changed.
     bool take_move(const SIPMessage& reinvite, uint16_t default_port);
 
 private:

@@ -1,4 +1,4 @@
-// An incoming call on offer to those who listen for calls. The first who takes it has it.
+// An incoming call that is offered to all listeners. The first one that accepts gets it.
 #pragma once
 
 #include "common/os/event.h"
@@ -12,15 +12,15 @@ namespace tarv_os {
 class sip_call_offer {
 public:
     void add(const sip_call_user& listener) { listeners_.push_back(&listener); }
-    // He has answered. False: the call was no longer to be had.
+    // The listener has answered. False: the call was no longer on offer.
     bool remove(const sip_call_user& listener) {
         std::erase(listeners_, &listener);
         return !decided_;
     }
-    bool has_listeners() const { return !listeners_.empty(); } // who have yet to answer
+    bool has_listeners() const { return !listeners_.empty(); } // that haven't answered yet
     bool is_open() const { return has_listeners() && !decided_; }
 
-    // What the call has for the call layer waits until one has taken it, or all have refused.
+    // The call's events for the call layer wait until a listener has accepted, or all have refused.
     void postpone(event e) { waiting_.push_back(std::move(e)); }
     std::vector<event> decide() {
         decided_ = true;

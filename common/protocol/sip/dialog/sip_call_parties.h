@@ -1,4 +1,4 @@
-// Who speaks with whom in a call.
+// The two parties of a call.
 #pragma once
 
 #include "common/lib/str.h"
@@ -21,27 +21,27 @@ public:
     explicit sip_call_parties(bool outgoing) : outgoing_(outgoing) {}
 
     const sip_call_party& calling() const { return calling_; }
-    const sip_call_party& called() const { return called_; } // becomes the connected one
-    const sip_call_party& own() const { return outgoing_ ? calling_ : called_; } // of this side
+    const sip_call_party& called() const { return called_; } // later the connected party
+    const sip_call_party& own() const { return outgoing_ ? calling_ : called_; } // our side
 
     void begin(sip_call_party calling, sip_call_party called);
     void replace_own(sip_call_party by) { own_slot() = std::move(by); }
     void name_own(ucs2_text name) { own_slot().name = std::move(name); }
     void add_uri_scheme(str::view scheme); // to ids that are mail addresses
 
-    // ---- The number of the called one
+    // ---- The called number
 
-    void dial(std::string_view digits);                // which follow those before
-    std::string dial_whole(const party_number& whole); // gives the digits that are new
-    bool connect(const party_number& number);          // false: it is the same
-    void divert_to(const party_number& number);        // of which the caller is told by a 181
+    void dial(std::string_view digits);                // appends them to the earlier ones
+    std::string dial_whole(const party_number& whole); // returns the new digits
+    bool connect(const party_number& number);          // false: unchanged
+    void divert_to(const party_number& number);        // a 181 reports it to the caller
     bool take_diversion() { return std::exchange(diversion_due_, false); }
 
-    // ---- As addresses in the header fields that assert identities
+    // ---- Addresses for identity headers
 
     const text& local_identity() const { return local_identity_; }
     void set_local_identity(const text& address) { local_identity_ = address; }
-    bool take_remote_identity(str::view address); // false: it is the same
+    bool take_remote_identity(str::view address); // false: unchanged
 
 private:
     sip_call_party& own_slot() { return outgoing_ ? calling_ : called_; }

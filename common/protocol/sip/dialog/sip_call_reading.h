@@ -1,4 +1,4 @@
-// What a call reads in the requests and the responses of its peer alike.
+// Data that a call reads from its peer's messages, whether requests or responses.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -6,18 +6,18 @@
 
 namespace tarv_os {
 
-const char* sip_sdp_of(const SIPMessage& message); // null for none
+const char* sip_sdp_of(const SIPMessage& message); // null if there is none
 octets sip_user_user_of(const SIPMessage& message);
-cause_ie sip_cause_of(const SIPMessage& message); // of a Q.850 Reason; empty without one
+cause_ie sip_cause_of(const SIPMessage& message); // of a Q.850 Reason; empty if there is none
 
-// The event packages that the called peer has named while it rang.
+// The event packages that the called peer announced while it was ringing.
 struct sip_allowed_events {
     bool talk = false, conference = false, completion = false;
 
     void read(const SIPMessage& response);
 };
 
-// What the peer wants shown: why the call was diverted, or why nobody is there.
+// Text that the peer wants to be displayed: the reason for a diversion or an absence.
 constexpr size_t sip_max_display_text = 100;
 octets sip_display_text(const SIPMessage& response);
 

@@ -1,4 +1,4 @@
-// The service that a control call stands for, in place of a conversation.
+// The service that a control call represents. Such a call carries no conversation.
 #pragma once
 
 #include "common/protocol/sip/body/sip_gpi_ctx.h"
@@ -11,8 +11,8 @@ namespace tarv_os {
 
 class sip_call_service {
 public:
-    // The number of the facility event that asks for it. None: it is no control call, or has been
-    // told of a service that nobody asked for.
+    // Takes the number of the facility event that requests the service. It stays 0 if this is no
+    // control call, or if nothing was requested.
     void begin(uint32_t facility) { facility_ = facility; }
     explicit operator bool() const { return facility_ != 0; }
     template <class... Facilities>
@@ -21,19 +21,18 @@ public:
     }
     std::string describe() const;
 
-    // The peer's request gets its answer when the call ends.
+    // The peer's request is answered when the call ends.
     void answer_later(sip_tas* request) { request_ = request; }
     sip_tas* take_request() { return request_.take(); }
 
-    // ---- The calls that a member of a pickup group is told of. Of more than ten the oldest goes.
+    // ---- Calls indicated to a member of a pickup group. Beyond ten, the oldest is dropped.
 
-    sip_gpi_ctx& indicate(const call_identifier& dialog_id); // known or new
+    sip_gpi_ctx& indicate(const call_identifier& dialog_id); // a known or a new one
     void stop_indicating(const call_identifier& dialog_id);
-    const sip_gpi_ctx* find_indicated(const call_identifier& dialog_id) const; // null for none
-    const sip_gpi_ctx* first_indicated() const;                                // the same
+    const sip_gpi_ctx* find_indicated(const call_identifier& dialog_id) const; // null if none
+    const sip_gpi_ctx* first_indicated() const;                                // likewise
 
-    // ---- The presence of a list of users. The whole list once the last of them has come, else
-    // none.
+    // ---- Presence of a list of users. Returns the whole list with the last user, else none.
     packet add_presences(std::span<const event> presences, const char* boundary,
                          const text& resource);
 

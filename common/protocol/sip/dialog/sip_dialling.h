@@ -1,4 +1,4 @@
-// The digits of a call: how far its called number has come, and those that wait their turn.
+// The digits of a call: the state of overlap dialling, and the digits that wait to be sent.
 #pragma once
 
 #include <string>
@@ -7,13 +7,13 @@
 
 namespace tarv_os {
 
-// Each digit leaves when the one before it has been answered. What exceeds the limit is lost.
+// Each digit is sent when the previous one has been answered. Digits beyond the limit are lost.
 class sip_digit_queue {
 public:
     explicit sip_digit_queue(size_t limit) : limit_(limit) {}
 
     void add(std::string_view digits) { digits_ += digits.substr(0, limit_ - digits_.size()); }
-    char take() { // the oldest; 0 for none
+    char take() { // the oldest; 0 if there is none
         const char first = digits_[0];
         digits_.erase(0, 1);
         return first;
@@ -28,18 +28,18 @@ private:
 
 class sip_dialling {
 public:
-    // ---- Of an outgoing call
+    // ---- Outgoing calls
 
     void take_complete(bool complete) { number_complete_ |= complete; }
-    bool number_complete() const { return number_complete_; } // or the peer proceeds
-    // Its INVITEs say whether the SIG_SETUP had the whole number.
+    bool number_complete() const { return number_complete_; } // or the peer is already proceeding
+    // Tells in each INVITE whether the SIG_SETUP had the complete number.
     void announce_complete(bool complete) { announced_complete_ = complete; }
     bool announced_complete() const { return announced_complete_; }
-    // No INVITE is out until the next digits come.
+    // No INVITE is open: the next one needs more digits.
     void await_digits() { awaits_digits_ = true; }
     bool stop_awaiting() { return std::exchange(awaits_digits_, false); }
 
-    // ---- Of an incoming one: the call layer wants no more digits
+    // ---- Incoming calls: the call layer needs no more digits
 
     void proceed() { proceeds_ = true; }
     bool proceeds() const { return proceeds_; }

@@ -1,4 +1,4 @@
-// Who a message says that the other party is.
+// The identity of the other party, as given in a message.
 #pragma once
 
 #include "common/protocol/sip/message/sip_uri.h"
@@ -10,18 +10,18 @@ namespace tarv_os {
 enum class sip_name_kind : uint32_t { calling, alerting, connected };
 
 struct sip_identity {
-    std::string address; // as in the header, without a tag; empty when the message names nobody
+    std::string address; // as in the header, without a tag; empty if the message has none
     SIP_URI uri;
     bool restricted = false;
 
     explicit operator bool() const { return !address.empty(); }
     ucs2_text display_name() const;
-    sig_party party() const; // its user as a number, which shows the restriction, or as a name
+    sig_party party() const; // its user as a number with its restriction, or as a name
     fty_event_name_identification name_facility(sip_name_kind kind) const;
     void add_name(packet_list& facilities, sip_name_kind kind) const; // if it has one
 };
 
-// P-Asserted-Identity, else P-Preferred-Identity, else Remote-Party-ID, else that header, if any.
+// P-Asserted-Identity, else P-Preferred-Identity, else Remote-Party-ID, else `last_resort`.
 sip_identity sip_read_identity(const SIPMessage& message, std::optional<sip_header> last_resort);
 
 } // namespace tarv_os

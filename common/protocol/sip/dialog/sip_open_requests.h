@@ -1,4 +1,4 @@
-// The requests of a call that are unanswered, INVITE aside.
+// The unanswered requests of a call, except INVITE.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -8,21 +8,21 @@
 
 namespace tarv_os {
 
-// Those of which the call needs to know the outcome.
+// Requests whose outcome the call needs to know.
 enum class sip_purpose : uint8_t {
     bye,
     cancel,
     media,        // an UPDATE with an offer
     refresh,      // one that keeps the session alive
     dtmf,         // an INFO with a digit
-    announcement, // one that tells the peer to listen after the end
+    announcement, // an INFO that asks the peer to keep listening after the end
     publication,
     message,
     forwarding, // a SERVICE
     count
 };
 
-// Of each purpose there is one, the last.
+// Keeps only the last request for each purpose.
 class sip_open_requests {
 public:
     sip_tac& add(sip_purpose purpose, sip_tac& request) {
@@ -34,7 +34,7 @@ public:
         return open(purpose) == &request;
     }
     sip_tac* take(sip_purpose purpose) { return at(purpose).take(); }
-    // Whether it was that one, which has its answer now.
+    // True if this was the open one, which is now answered.
     bool take(sip_purpose purpose, const sip_transaction& request) {
         return has(purpose, request) && take(purpose);
     }

@@ -1,4 +1,4 @@
-// Facilities of the call layer that wait until no INVITE and no offer are open.
+// Facilities of the call layer that wait until no INVITE and no offer is open.
 #pragma once
 
 #include "common/os/event.h"
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Of each kind the last one counts.
+// Keeps only the last one of each kind.
 class sip_postponed_facilities {
 public:
     void add(fty_event_ct_identify identify) { identify_ = std::move(identify); }
@@ -18,7 +18,7 @@ public:
     void add_hold(event hold_or_retrieve) { hold_ = std::move(hold_or_retrieve); }
     void add_notice(event of_hold_or_retrieval) { notice_ = std::move(of_hold_or_retrieval); }
 
-    // In the order in which they are to be tried again.
+    // In the order in which they must be tried again.
     std::vector<event> take() {
         std::vector<event> waiting;
         for (event* facility : {&identify_, &initiate_, &notice_, &hold_})

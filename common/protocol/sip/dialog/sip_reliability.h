@@ -9,14 +9,14 @@ namespace tarv_os {
 
 class sip_reliability {
 public:
-    // ---- Those of this side
+    // ---- Our responses
 
-    // Unless the peer insists, only responses with a description are sent reliably, and those only
-    // when this side wants to.
+    // Unless the peer requires more, only responses with SDP are sent reliably, and only if
+    // `wanted`.
     void read_invite(const SIPMessage& invite, bool wanted);
     uint32_t number_for(unsigned code, bool has_description); // 0: it needs no PRACK
 
-    // ---- Those of the peer to the last INVITE
+    // ---- The peer's responses to the last INVITE
 
     void read_response(const SIPMessage& response);
     bool has_received() const { return received_ != 0; } // the last one was reliable
@@ -25,7 +25,7 @@ public:
     void forget_received() { received_ = acknowledged_ = 0; }
 
 private:
-    uint32_t next_ = 0; // 0: none is sent reliably
+    uint32_t next_ = 0; // 0: no response is sent reliably
     bool all_ = false;
     uint32_t received_ = 0, acknowledged_ = 0;
 };

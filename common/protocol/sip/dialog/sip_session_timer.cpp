@@ -15,7 +15,7 @@ static uint32_t counting_interval(uint32_t asked) {
 sip_session_timer::sip_session_timer(serial& owner, context_t context, uint32_t interval)
     : timer_(owner, context), interval_(std::min(interval, sip_max_interval)) {}
 
-// RFC 4028, section 9. Without a wish of the peer the own interval holds.
+// RFC 4028, section 9. If the peer asks for no interval, ours applies.
 void sip_session_timer::read_invite(const SIPMessage& invite, bool peer_can_refresh) {
     const SIP_Session_Expires asked(invite);
     if (asked.interval)
@@ -58,7 +58,7 @@ bool sip_session_timer::read_refusal(const SIPMessage& response) {
 }
 
 void sip_session_timer::expire_soon() {
-    constexpr uint32_t ticks = 4 * ticks_per_second; // time for the proof
+    constexpr uint32_t ticks = 4 * ticks_per_second; // time for the sender to authenticate
     if (!std::exchange(doubted_, true))
         timer_.start(ticks);
 }

@@ -8,28 +8,28 @@
 
 namespace tarv_os {
 
-// How long the session lives unless one side refreshes it, and which side does. It expires
-// when this side is to refresh the session, or when the peer has not.
+// Stores how long the session lives without a refresh, and which side refreshes it. The timer
+// expires when we must refresh the session, or when the peer has failed to.
 class sip_session_timer {
 public:
-    // The interval is what this side asks for, in seconds.
+    // `interval` is the one that we ask for, in seconds.
     sip_session_timer(serial& owner, context_t context, uint32_t interval);
 
     uint32_t interval() const { return interval_; }         // 0: the session needs no refresh
     bool refreshes_here() const { return refreshes_here_; } // else the peer does
 
-    // What the peer says of it in its messages
-    void read_invite(const SIPMessage& invite, bool peer_can_refresh); // that opens a call
-    void read_replacing_invite(const SIPMessage& invite); // that takes the place of an answer
-    void read_connect(const SIPMessage& ok);              // and starts
-    void read_modification(const SIPMessage& request);    // and starts again, while it runs
-    bool read_refusal(const SIPMessage& response);        // false: it names no longer interval
+    // These read the peer's messages.
+    void read_invite(const SIPMessage& invite, bool peer_can_refresh); // that begins a call
+    void read_replacing_invite(const SIPMessage& invite); // that answers our call by Replaces
+    void read_connect(const SIPMessage& ok);              // also starts the timer
+    void read_modification(const SIPMessage& request);    // restarts the timer if it is running
+    bool read_refusal(const SIPMessage& response);        // false: it asks for no longer interval
 
-    // Somebody says that it has ended, but can't prove it. That is no reason to let it expire.
+    // An unauthenticated sender claims that the call has ended. A refresh will soon check that.
     void expire_soon();
     bool take_doubt() { return std::exchange(doubted_, false); }
 
-    void restart(); // the session begins, or has been refreshed; nothing without an interval
+    void restart(); // the session begins, or was refreshed; does nothing without an interval
     void stop() { timer_.stop(); }
 
 private:

@@ -66,12 +66,12 @@ bool sip_admission::require_interface(sip_server_transaction& tas, SIPMessage& r
                      client_.level());
         turn_away(client_, tas, 403);
     } else {
-        turn_away(client_, tas, 407); // a gateway that is registered here will then say who it is
+        turn_away(client_, tas, 407); // a gateway registered here can then authenticate itself
     }
     return false;
 }
 
-// Else a watcher could name the server in its Contact, and would be given the server's calls.
+// Otherwise a watcher could name the server in its Contact, and would get the server's calls.
 bool sip_admission::trusts_remote_address() const {
     const ip_addr& remote = client_.remote().addr;
     return !ip_addr_is_any(remote) && (!watcher_ || client_.registered() || watcher_ == remote);
@@ -127,12 +127,12 @@ bool sip_admission::require_address_or_credentials(sip_server_transaction& tas,
         return true;
     if (client_.registered() || !client_.registration.password().empty())
         return require_credentials(tas, request);
-    turn_away(client_, tas, 403); // there is nothing that he could sign
+    turn_away(client_, tas, 403); // the peer has no password to sign with
     return false;
 }
 
-// A provider may have many gateways. They can't sign, and show by the tags of the dialog that they
-// have a part in it (RFC 3261, section 12).
+// A provider may have many gateways. They can't sign, but prove by the tags of the dialog that they
+// take part in it (RFC 3261, section 12).
 bool sip_admission::is_of_peer(const ip_addr& source, const SIPMessage& request) const {
     const sip_call* call = client_.calls.find(request);
     const bool signs = client_.registered() || !client_.registration.password().empty();
@@ -144,7 +144,7 @@ static bool is_reached_at(const sip_client& client, const ip_addr& addr) {
     return addr == client.remote().addr || addr == client.registration.source().addr;
 }
 
-// A phone that moves during a call registers anew, and a call may go by way of several proxies.
+// A phone that moves during a call registers again, and a call may pass several proxies.
 bool sip_admission::is_at_peer(const ip_addr& source, const sip_call* call) const {
     if (is_reached_at(client_, source) ||
         (call ? client_.calls.comes_from(*call, source) : ip_addr_is_any(client_.remote().addr)))
@@ -157,8 +157,8 @@ bool sip_admission::is_at_peer(const ip_addr& source, const sip_call* call) cons
         [&](const sip_client* binding) { return is_reached_at(*binding, source); });
 }
 
-// Else a call that was overheard would lead to any number (RFC 2617, 3.2.2.5). During a call phones
-// go on signing the first one.
+// Otherwise the signature of an overheard call could be used to call any number (RFC 2617, section
+// 3.2.2.5). During a call, phones keep signing the first number.
 static bool signs_target(const sip_client& client, std::string_view signed_uri,
                          const SIPMessage& request) {
     const std::string user = SIP_URI(signed_uri).user;
@@ -174,7 +174,8 @@ sip_digest_check sip_admission::check_auth(const SIPMessage& request, const ip_a
     case sip_auth_scheme::digest: {
         sip_digest_check check = sip_check_digest(
             client_, shown, request.header(sip_header::request_method), source, "check_auth");
-        // A proxy may have changed the number: then the phone shows that it is there.
+        // A proxy may have changed the number. The phone can then prove its presence by signing
+        // again.
         if (check.lets_act() && !check.own_nonce && !signs_target(client_, shown.uri, request))
             check.ask_for_own_nonce();
         return check;

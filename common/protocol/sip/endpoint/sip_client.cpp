@@ -1,4 +1,4 @@
-// The life of an endpoint, and the way to it.
+// Lifetime and address of an endpoint.
 #include "common/protocol/sip/endpoint/sip_client.h"
 
 #include "common/protocol/sip/endpoint/sip_registrar.h"
@@ -16,7 +16,7 @@ namespace tarv_os {
 static unsigned living_endpoints = 0;
 static uint64_t last_endpoint_rank = 0;
 
-// ---- Life
+// ---- Lifetime
 
 sip_client::sip_client(sip_port& port, const sip_new_client& peer)
     : serial("SIP-CLIENT", port.level(), port.trace, port.owner()), note(port.provider.note),
@@ -74,7 +74,7 @@ void sip_client::unregister_if_unused() {
         unregister();
 }
 
-// Not for ever: anybody can send a request.
+// Only for a limited time, as anybody can send a request.
 void sip_client::linger() {
     constexpr uint32_t seconds = 32;
     if (state_ == state_id::idle && calls.empty())
@@ -117,7 +117,7 @@ void sip_client::serial_timeout(context_t timer) {
         unregister_if_unused();
 }
 
-// ---- The way to it
+// ---- Address
 
 void sip_client::set_addr_port(const sip_socket_addr& to, const text& host) {
     note("sip_client::set_addr_port(%s.%u) %#a:%u(%s) ...", name(), level(), to.addr, to.port,
@@ -158,7 +158,7 @@ std::string sip_client::get_local_addr_text() {
     return lib_string("%#a", local_.addr);
 }
 
-// ---- Its OPTIONS
+// ---- OPTIONS
 
 void sip_client::recv_options(sip_tas& tas, SIPMessage& request) {
     note("sip_client::recv_options(%s.%u) ...", name(), level());

@@ -1,5 +1,5 @@
-// A remote SIP endpoint. It handles all that comes from its peer or goes there, so its functions
-// stand in endpoint/, session/ and service/: each section says where.
+// A remote SIP endpoint. It handles all messages from and to its peer, so its functions are defined
+// in endpoint/, session/ and service/, as each section states.
 #pragma once
 
 #include "common/lib/list.h"
@@ -20,8 +20,8 @@ namespace tarv_os {
 
 struct sip_dns_query_context;
 
-// An address of record and where it is reached: one registered contact, or a passing peer that
-// lives as long as it has calls. It owns the transactions with that peer and its subscriptions; its
+// An address of record with one way to reach it: a registered contact, or a passing peer, which
+// exists only while it has calls. Owns its subscriptions and the transactions with its peer. Its
 // port owns it.
 class sip_client final : public serial, public sip_transaction_user, public sip_dns_asker {
 public:
@@ -32,11 +32,11 @@ public:
     sip_client(sip_port& port, const sip_new_client& peer);
     ~sip_client() override;
 
-    static unsigned count(); // in the whole process, without those that have ended
-    // Seconds to add to an interval of refreshes, which would otherwise add up among many.
+    static unsigned count(); // in the whole process, without ended ones
+    // Seconds to add to a refresh interval, to limit the load from many endpoints.
     static uint32_t load_allowance();
 
-    // ---- Life: endpoint/sip_client.cpp
+    // ---- Lifetime: endpoint/sip_client.cpp
 
     void serial_timeout(context_t timer) override;
     void update(); // the provider's trace switches have changed
@@ -47,30 +47,30 @@ public:
     // Ends it, with its calls and subscriptions. It stays in memory until the running handler has
     // returned, so a caller needs to ask ended() only before giving it new work.
     void unregister();
-    void unregister_if_unused(); // when it is neither registered nor in a call
+    void unregister_if_unused(); // if it is neither registered nor in a call
     bool ended() const { return ended_; }
     state_id state() const { return state_; }
     bool registered() const { return state_ == state_id::registered; }
 
-    // Waits for the addresses of a host. The answer comes to the request's handler. False: none
-    // will.
+    // Looks up the addresses of a host. The result goes to the handler of the waiting request.
+    // False: there will be none.
     bool look_up(str::view host, sip_server_transaction& waiting, uint16_t port = 0);
-    void linger(); // a passing peer stays for a while after a request
+    void linger(); // a passing peer remains for a while after a request
     sys_timer& expiry_timer() { return expiry_timer_; } // of its registration, or of lingering
 
-    // ---- Its parts
+    // ---- Parts
 
     void serve_at(sip_signaling* interface);
 
-    // ---- The way to it: endpoint/sip_client.cpp
+    // ---- Address: endpoint/sip_client.cpp
 
     sip_port& port() const { return static_cast<sip_port&>(*transport); }
-    // Port 0 is the default port. Asks the IP stack for the local address, or the registration of
-    // an interface that has one.
+    // Port 0 is the default port. Takes the local address from the interface's registration if that
+    // has one, else from the IP stack.
     void set_addr_port(const sip_socket_addr& to, const text& name = {});
     const sip_socket_addr& remote() const { return remote_; }
     const sip_socket_addr& local() const { return local_; }
-    bool matches_addr(const sip_socket_addr& named) const; // port 0 stands for any
+    bool matches_addr(const sip_socket_addr& named) const; // port 0 matches any
     sip_destination destination() const;
     sip_tac& new_request(); // to the destination, with the next CSeq number
     void keep_connection(tsip_conn_ref to_peer) { connection_ = to_peer; }
@@ -80,7 +80,7 @@ public:
     uint16_t get_local_port() override { return local_.port; }
     tsip_conn_ref get_connection() override { return connection_; }
 
-    // Traces that a function has begun which works for it.
+    // Traces the start of a function that works for this endpoint.
     void note_function(const char* function) const {
         note("sip_client::%s(%s.%u) ...", function, name(), level());
     }
@@ -89,11 +89,11 @@ public:
     sip_provider& provider;
     const text aor;
     const text domain;          // of the AOR, and the realm of its challenges
-    const uint64_t rank;        // grows with its place in the list of its port
-    const uint16_t source_port; // of the request that made it
+    const uint64_t rank;        // in the order of creation, as in the list of its port
+    const uint16_t source_port; // of the request that created it
     const text remote_cert_name;
     const bool behind_nat;
-    const serial_ptr<sip_signaling>& sig_app = sig_app_; // that serves it, once that is known
+    const serial_ptr<sip_signaling>& sig_app = sig_app_; // the interface that serves it, once known
     sip_peer_traits peer;
 
     sip_client_calls calls{*this};
@@ -102,17 +102,17 @@ public:
     sip_admission admission{*this};
 
 private:
-    friend class sip_registration; // moves its state
-    friend class sip_endpoints;    // files it in its indexes
+    friend class sip_registration; // changes its state
+    friend class sip_endpoints;    // adds it to its indexes
 
-    static constexpr context_t expiry_timer_id = 0; // all others are those of subscriptions
+    static constexpr context_t expiry_timer_id = 0; // all other contexts belong to subscriptions
 
-    // ---- What its transactions bring. The comments name the files, without "sip_".
+    // ---- Callbacks of its transactions. The comments name the files, without "sip_".
 
     void recv_register(sip_tas& tas, SIPMessage& request) override; // endpoint/register
 
     void recv_invite(sip_tas_invite& tas, SIPMessage& invite) override;        // session/invite
-    bool takes_ack(const sip_tas_invite& tas, const SIPMessage& ack) override; // the same
+    bool takes_ack(const sip_tas_invite& tas, const SIPMessage& ack) override; // session/incoming
     void recv_ack(sip_tas_invite& tas, SIPMessage& ack) override;              // session/incoming
     void recv_prack(sip_tas& tas, SIPMessage& request) override;               // session/incoming
     void recv_cancel(sip_tas& tas, SIPMessage& request) override;              // session/incoming
@@ -141,7 +141,7 @@ private:
     void end_life();
 
     sys_timer expiry_timer_{*this, expiry_timer_id};
-    sip_endpoints::places places_; // in the indexes of its port
+    sip_endpoints::places places_; // its entries in the indexes of its port
     state_id state_ = state_id::idle;
     bool ended_ = false;
     sip_socket_addr remote_, local_;

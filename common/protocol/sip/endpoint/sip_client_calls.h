@@ -8,18 +8,18 @@
 
 namespace tarv_os {
 
-// The place of a call in the list of its endpoint.
+// Links a call into the list of its endpoint.
 struct sip_bound_to_endpoint : list_element {};
 
-// Why a call ends, as one side tells the other.
+// The reason for the end of a call, as sent by one side to the other.
 struct sip_release {
     cause_ie cause;
     octets user_user;
     octets display;
-    bool can_be_completed = false; // the peer calls back when it is free
+    bool can_be_completed = false; // the peer supports call completion
 };
 
-// Its functions stand in call/.
+// Its functions are defined in call/.
 class sip_client_calls {
 public:
     using calls = list<sip_call, sip_bound_to_endpoint>;
@@ -29,26 +29,26 @@ public:
 
     void bind(sip_call& call);
     void bind_control(sip_call& call);
-    void take_over(sip_call& call); // an outgoing one of another endpoint
-    // The call layer gets SIG_REL. An endpoint that is unused then ends.
+    void take_over(sip_call& call); // an outgoing call of another endpoint
+    // The call layer gets SIG_REL. Then the endpoint ends if it is unused.
     void unbind(sip_call& call, const sip_release& why = {});
     void unbind_all();
     void update(); // the endpoint's trace switches have changed
 
     bool empty() const { return incoming_.empty() && outgoing_.empty() && control_.empty(); }
     const calls& incoming() const { return incoming_; } // without control calls
-    const calls& outgoing() const { return outgoing_; } // the same
+    const calls& outgoing() const { return outgoing_; } // likewise
     sip_call* find(const SIPMessage& message) const;    // by its Call-ID alone
-    // Whether its peer speaks from there, by one of the ways that its dialog names.
+    // Whether the call's peer is known to send from this address.
     static bool comes_from(const sip_call& call, const ip_addr& source);
     // Whether the request has both tags of its dialog, not just the Call-ID.
     static bool names_dialog(const sip_call& call, const SIPMessage& request);
-    // The other party of a call that the endpoint was told of, as one of its pickup group.
+    // The other party of a call that was indicated to this endpoint as a member of a pickup group.
     std::optional<sig_party> find_pickup_party(const call_identifier& pickup_id) const;
 
-    // An INVITE that is to replace another call, until FTY_CT_IDENTIFY_RESULT has come.
+    // An INVITE that replaces another call waits for FTY_CT_IDENTIFY_RESULT.
     void hold_replacing(sip_tas_invite& invite) { replacing_ = &invite; }
-    sip_tas_invite* replacing() const { return replacing_.get(); } // null for none
+    sip_tas_invite* replacing() const { return replacing_.get(); } // null if there is none
     sip_tas_invite* take_replacing() { return replacing_.take(); }
 
 private:

@@ -29,7 +29,7 @@ static bool is_signed_with(const sip_password& password, const sip_credentials& 
     return same_secret(expected, shown.response);
 }
 
-// The mark of an address closes its nonces, so that one is known for what it is when it is stale.
+// A nonce for one address ends with a mark of that address, so it is recognised even when stale.
 static std::string half_of_digest(std::string_view text) {
     return lib_string("%H", digest_of<md5>(text)).substr(0, md5::size);
 }

@@ -6,20 +6,21 @@
 
 namespace tarv_os {
 
-// Which parts of them are those of the endpoint.
+// Tells which parts of the credentials match the endpoint.
 //
-// All phones are given the same nonce, so one whose signature was overheard could be played by
-// anybody. Whoever comes with what another address has signed is therefore given a nonce that
-// counts only for his own. A phone signs that as if the last one were stale.
+// All phones get the same nonce, so anybody could replay an overheard signature. If a signature
+// comes from a second address, that sender gets a nonce that is valid only for its own address. To
+// a phone this looks as if the last nonce were stale.
 struct sip_digest_check {
     bool realm = false, user = false, nonce = false, password = false;
-    bool own_nonce = false; // the sender has to sign one of his own
+    bool own_nonce = false; // the sender must sign a nonce of its own
 
     // A REGISTER may be signed under any name, since only the password's owner can sign it.
     bool lets_register() const { return realm && nonce && password; }
     bool lets_act() const { return lets_register() && user; }
-    // Whoever isn't told that only his nonce is old takes his password for wrong. Whether that is
-    // right he hears when he has signed the new one: else he could try words on nonces of his own.
+    // Without "stale", a phone would take its password for wrong. Whether the password is right
+    // shows only when the new nonce is signed: otherwise senders could test passwords with any
+    // nonce.
     bool is_stale() const { return realm && !nonce; }
 
     void ask_for_own_nonce() {
@@ -28,11 +29,11 @@ struct sip_digest_check {
     }
 };
 
-// The name of the operation is for the trace.
+// `operation` is only for the trace.
 sip_digest_check sip_check_digest(const sip_client& client, const sip_credentials& shown,
                                   str::view method, const ip_addr& source, const char* operation);
 
-// What a sender who has failed that check is to sign next.
+// The nonce that a sender must sign next, after it has failed the check.
 std::string sip_next_nonce(const sip_provider& provider, const sip_digest_check& failed,
                            const ip_addr& source);
 

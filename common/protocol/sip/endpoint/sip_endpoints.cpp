@@ -14,7 +14,7 @@ sip_endpoints::~sip_endpoints() = default;
 
 // ---- The keys of the indexes
 
-// The same for texts that differ only in case.
+// The same key for texts that differ only in case.
 static std::string caseless_key(std::string_view text) {
     constexpr char32_t beyond_ascii = 0x80;
     std::string key;
@@ -41,12 +41,12 @@ static std::string alias_key(const sip_socket_addr& at, const alias_entry& alias
     return address_key(at.addr, at.port) + lib_string("%u ", alias.type) + alias.value;
 }
 
-// Each connection of a peer comes from another port.
+// Over TCP, each connection of a peer has another source port.
 std::string sip_endpoints::sender_key(const sip_socket_addr& at, std::string_view aor) const {
     return address_key(at.addr, port_.reliable() ? 0 : at.port) + caseless_key(aor);
 }
 
-// ---- Life
+// ---- Lifetime
 
 sip_client& sip_endpoints::make(const sip_new_client& peer) {
     port_.provider.note("allocate_client(%s) behind_nat=%u remote_cert_name=%s ...", peer.aor,

@@ -32,7 +32,7 @@ void sip_answer_with_cause(const sip_provider& provider, sip_tas& tas, uint8_t c
         tas.xmit_reject(code, {.cause = cause});
 }
 
-// ---- Life
+// ---- Lifetime
 
 bool sip_inbound_subscription::has_room(const sip_client& subscriber, size_t most) {
     return subscriber.registered() || subscriptions_of_passing_peers < most;
@@ -63,7 +63,7 @@ sip_inbound_subscription::~sip_inbound_subscription() {
     by_call_id_.remove();
     subscriptions_of_passing_peers -= of_passing_peer_;
     sip_call* const control_call = leave();
-    // Before the release, with which a passing peer's endpoint and its transactions go.
+    // Must precede the release, which may delete a passing peer's endpoint and its transactions.
     if (subscribe_)
         terminate();
     release(control_call);

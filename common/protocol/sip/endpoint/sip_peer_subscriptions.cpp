@@ -51,8 +51,9 @@ void sip_peer_subscriptions::on_timer(context_t timer) {
         remove(*subscription);
 }
 
-// A phone comes back, and so does the server at which the device has registered. Anybody else would
-// keep a subscription for a week that he doesn't want (RFC 6665, section 4.2.2).
+// An unanswered NOTIFY ends the subscription (RFC 6665, section 4.2.2), which could otherwise
+// remain for a week. Exempt are registered phones and the server of our registration: they come
+// back.
 void sip_peer_subscriptions::unanswered(const SIPMessage& notify) {
     const sip_signaling* const interface = client_.sig_app;
     if (client_.registered() || !interface || !interface->config.registers())
@@ -63,7 +64,7 @@ void sip_peer_subscriptions::unanswered(const SIPMessage& notify) {
 }
 
 SIP_Body sip_registration_state_body(const sip_client& client, reginfo_state state) {
-    constexpr uint32_t only_registration = 345; // each document tells of one
+    constexpr uint32_t only_registration = 345; // each document has just one
     return SIP_Body::of(sip_content_type::reginfo,
                         reginfo_encode({.state = state,
                                         .id = only_registration,

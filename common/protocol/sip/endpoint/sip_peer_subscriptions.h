@@ -1,4 +1,4 @@
-// The subscriptions that an endpoint has made here.
+// The subscriptions of one endpoint at this system.
 #pragma once
 
 #include "common/lib/list.h"
@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// Owns them. They end with the endpoint, whose timers they use.
+// Owns the subscriptions. They end with the endpoint, whose timers they use.
 class sip_peer_subscriptions {
 public:
     explicit sip_peer_subscriptions(sip_client& client) : client_(client) {}
@@ -21,12 +21,12 @@ public:
     void clear();
     // The newest first.
     const owning_list<sip_inbound_subscription>& all() const { return subscriptions_; }
-    // The first of that package; an empty Call-ID is not tested.
+    // The first one for the package. An empty Call-ID isn't compared.
     sip_inbound_subscription* find(sip_event_package package, std::string_view call_id = {}) const;
 
     void on_timer(context_t timer);
     void unanswered(const SIPMessage& notify);
-    void notify_terminated(); // the registration ends, and takes them along
+    void notify_terminated(); // they end with the registration
     void notify_waiting_messages(unsigned count);
 
 private:
@@ -35,7 +35,7 @@ private:
     owning_list<sip_inbound_subscription> subscriptions_;
 };
 
-// What a subscriber to the event package "reg" is told.
+// The NOTIFY body for the event package "reg".
 SIP_Body sip_registration_state_body(const sip_client& client, reginfo_state state);
 
 } // namespace tarv_os

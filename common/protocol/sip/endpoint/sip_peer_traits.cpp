@@ -12,7 +12,7 @@ static constexpr sip_option_tag_set remembered_option_tags = {
     sip_option_tag::answermode,
 };
 
-// What it has offered once it is taken to have, though later messages may not repeat it.
+// A feature that was offered once is remembered, as later messages may not repeat it.
 void sip_peer_traits::read_offered(const SIPMessage& message) {
     const SIP_Allow allow(message);
     allows_update_ |= allow.has_method(sip_method::update);

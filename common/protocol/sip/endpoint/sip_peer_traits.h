@@ -1,4 +1,4 @@
-// What a peer has shown of itself.
+// Features that a peer has shown.
 #pragma once
 
 #include "common/protocol/sip/message/sip_tables.h"
@@ -10,7 +10,7 @@ struct SIP_User_Agent;
 
 class sip_peer_traits {
 public:
-    bool same_make() const { return same_make_; }   // a device of ours
+    bool same_make() const { return same_make_; }   // a device of the same vendor
     bool rtc_client() const { return rtc_client_; } // wants reliable provisional responses
     bool multipoint_unit() const { return multipoint_unit_; } // called by number, not by Contact
     bool allows_update() const { return allows_update_; }
@@ -18,7 +18,7 @@ public:
     bool allows_prack() const { return allows_prack_; }
     bool accepts_qsig() const { return accepts_qsig_; }
     bool accepts_plain_media() const { return accepts_plain_media_; } // though it offers only SRTP
-    bool accepts_typing() const { return accepts_typing_; }           // notices that the user types
+    bool accepts_typing() const { return accepts_typing_; }           // typing notifications
     bool supports(sip_option_tag tag) const { return supported_.has(tag); }
 
     void read_register(const SIPMessage& request);
@@ -26,7 +26,7 @@ public:
     void read_invite(const SIPMessage& invite); // that opens a call
     void read_connect(const SIPMessage& ok);    // the 2xx to an INVITE
 
-    // What it has answered to one request, or said in one call.
+    // Learned from the answer to one request, or during one call.
     void set_allows_update(bool allowed) { allows_update_ = allowed; }
     void set_allows_prack(bool allowed) { allows_prack_ = allowed; }
     void set_accepts_qsig(bool accepted) { accepts_qsig_ = accepted; }

@@ -1,4 +1,4 @@
-// What a REGISTER asks for, and how it is answered.
+// Handling of REGISTER requests.
 #include "common/lib/codec/base64.h"
 #include "common/protocol/inet/ip_blacklist.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -15,7 +15,7 @@ namespace tarv_os {
 
 constexpr std::string_view every_contact = "*";
 
-// Those whose last attempt has failed for good.
+// Senders whose last registration was refused for good.
 static ip_blacklist& blocked_senders() {
     constexpr uint32_t seconds = 20;
     static ip_blacklist senders(seconds);
@@ -73,7 +73,7 @@ void sip_registration::recv_register(sip_tas& tas, const SIPMessage& request) {
 
 // ---- Checks
 
-// "sips" means TLS, whether the URI names the TCP below it or nothing (RFC 3261, section 26.2.2).
+// "sips" means TLS, even if the URI names TCP or no transport (RFC 3261, section 26.2.2).
 static bool is_reached_by(const sip_provider& provider, const SIP_URI& contact) {
     if (provider.is_tls() && contact.scheme == sip_scheme::sips)
         return true;
@@ -81,7 +81,7 @@ static bool is_reached_by(const sip_provider& provider, const SIP_URI& contact) 
                              provider.transport_name());
 }
 
-// False when it has been answered.
+// False if the request has been answered.
 bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) const {
     const auto answer = [&](unsigned code) {
         tas.xmit_register_response(code);
@@ -97,7 +97,7 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
         return answer(negotiates ? 494 : 420);
     }
     if (!request.has_header(sip_header::contact))
-        return answer(200); // a query, which learns nothing
+        return answer(200); // a query gets no bindings
 
     const std::string contact = SIP_Contact(request).address;
     if (contact != every_contact && !is_reached_by(client_.provider, SIP_URI(contact))) {
@@ -117,15 +117,15 @@ bool sip_registration::check_request(sip_tas& tas, const SIPMessage& request) co
     return true;
 }
 
-// A phone says again what it has said, from the same place. That harms nobody, whoever sends it.
+// The phone repeats its registration from the same address. That is harmless, whoever sent it.
 bool sip_registration::repeats(const sip_tas& tas, const SIP_Contact& contact,
                                uint32_t interval) const {
     return client_.admission.comes_from_phone(tas) && interval >= interval_ &&
            contact_ == text(sip_get_uri_with_params(contact.address));
 }
 
-// Anybody can write a phone's Contact into a REGISTER, so each change needs the password anew.
-// False when it has been answered.
+// Anybody can put a phone's Contact into a REGISTER, so each change must be signed again. False if
+// the request has been answered.
 bool sip_registration::may_change(sip_tas& tas) const {
     const ip_addr& source = tas.source_addr();
     if (password_.empty() || source == sip_loopback_addr)
@@ -135,8 +135,8 @@ bool sip_registration::may_change(sip_tas& tas) const {
                          "REGISTER", source, "recv_register");
     if (shown.lets_register())
         return true;
-    // A phone that meets the nonce again which it has answered before gives up, unless that is
-    // stale. One that has just signed it with a wrong password has to: else it would never end.
+    // A phone gives up if it gets a nonce again that it has already answered, unless that is stale.
+    // After a wrong password it must give up: otherwise it would never stop.
     tas.xmit_register_response(
         401, {.challenge = {.realm = client_.domain,
                             .nonce = sip_next_nonce(client_.provider, shown, source),
@@ -201,7 +201,7 @@ void sip_registration::refresh(sip_tas& tas) {
     const sip_target_uri target = sip_parse_target_uri(contact_);
     if (client_.behind_nat) {
         client_.set_addr_port(source_of(tas));
-    } else if (moved_ && !talks() && target.addr == tas.source_addr()) { // it is back
+    } else if (moved_ && !talks() && target.addr == tas.source_addr()) { // the phone is back
         moved_ = false;
         client_.set_addr_port({target.addr, target.port});
     }
@@ -223,7 +223,7 @@ void sip_registration::take_product(const SIP_User_Agent& agent) {
     client_.peer.read_product(agent);
 }
 
-// The phone knows no domain, only a way to this system. May ask the IP stack.
+// The phone knows only an address of this system, not a domain. May query the IP stack.
 static bool means_any_registrar(sip_provider& provider, std::string_view domain) {
     const ip_addr addr = str::to_ip(domain).address;
     return domain == sip_multicast_host || addr == sip_multicast_addr ||
@@ -250,9 +250,9 @@ void sip_registration::begin(sip_tas& tas) {
     refuse(404, {.warning = "Not maintaining bindings for domain"});
 }
 
-// ---- Answers. All but the first end the endpoint.
+// ---- Answers. All but accept() end the endpoint.
 
-// No message leaves with more than 4 KB of headers, and this one repeats some of its request.
+// Sent messages have at most 4 KB of headers, and this one repeats some of the request's.
 static size_t room_for_bindings(const sip_tas& tas, const packet& aliases) {
     constexpr size_t all_headers = 4000, own_headers = 600, per_alias_byte = 3;
     const size_t taken = own_headers + tas.request()->used() + per_alias_byte * aliases.length();
@@ -300,7 +300,7 @@ text sip_registration::warning_of(const text& reason) const {
     return lib_string("399 %s \"%s\"", client_.domain, sip_escape_quoted(reason));
 }
 
-// ---- The Contact of a 200: the own binding always, the others as far as they fit
+// ---- The Contact of a 200: always this binding, and the others as far as they fit
 
 std::string sip_registration::build_contact(size_t room, const octets& own_data) const {
     constexpr size_t shortest_entry = 16, own_data_limit = 188;

@@ -1,4 +1,4 @@
-// Where the peers of one domain register.
+// The registrar for the peers of one domain.
 #pragma once
 
 #include "common/lib/list.h"
@@ -12,9 +12,9 @@ namespace tarv_os {
 
 class sip_registration;
 
-// Passes RAS events between registering endpoints and its user, who decides about them. Its
-// provider owns it until it has been stopped, and its endpoints end with it; the list element is
-// its place at its port.
+// Passes RAS events between registering endpoints and its user, which decides on them. Its provider
+// owns it until it has been stopped. Its endpoints end with it. The list element links it to its
+// port.
 class sip_registrar final : public serial, public list_element {
 public:
     MEM_CLASS(sip_registrar, "sip_registrar")
@@ -26,7 +26,8 @@ public:
     void update(); // the provider's trace switches have changed
     bool accepts_domain(str::view domain) const;
 
-    // The context under which the user's answers find the registration, until it is taken back.
+    // Returns the context by which answers of the user find the registration, until
+    // forget_discovery().
     context_t queue_discovery(sip_registration& asking);
     void forget_discovery(context_t context) { discoveries_.erase(context); }
 

@@ -1,4 +1,4 @@
-// What the call layer decides about a registration, and how that ends.
+// The call layer's decisions about a registration, and its end.
 #include "common/protocol/sip/endpoint/sip_registration.h"
 
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -71,7 +71,7 @@ void sip_registration::discovery_confirmed(const ras_event_discovery_confirm& co
     registrar_->send_bound(std::move(request));
 }
 
-// False when the REGISTER has been refused.
+// False if the REGISTER has been refused.
 bool sip_registration::authenticate(const ras_event_discovery_confirm& confirm) {
     authenticated_ = false;
     if (password_.empty() || source_.addr == sip_loopback_addr)
@@ -117,7 +117,7 @@ void sip_registration::discovery_rejected(const ras_event_discovery_reject& reje
     redirect(alternative_);
 }
 
-// ---- Registration: whether it takes the endpoint
+// ---- Registration: whether the call layer accepts the endpoint
 
 static octets with_closing_zero(const text& value) {
     return value.empty() ? octets() : octets(value.c_str(), value.size() + 1);
@@ -142,7 +142,7 @@ void sip_registration::registration_confirmed(const ras_event_registration_confi
         assertion_failed("ras_event_registration_confirm::sig is NULL");
     handle_ = confirm.reference;
     client_.serve_at(client_.provider.find_signaling(confirm.sig));
-    if (!client_.sig_app || !pending_) // gone since the call layer answered
+    if (!client_.sig_app || !pending_) // the interface or the request is gone
         return refuse(503);
 
     client_.set_state(sip_client::state_id::registered);
@@ -209,7 +209,7 @@ void sip_registration::registration_rejected(const ras_event_registration_reject
     refuse(503, {.warning = warning_of(reject.info)});
 }
 
-// ---- Verification: whether it still does, after its configuration has changed
+// ---- Verification: whether the call layer still accepts it after a change of configuration
 
 void sip_registration::registration_verify(const ras_event_registration_verify& verify) {
     client_.note("sip_client::registration_verify(%s.%u) ...", client_.name(), client_.level());

@@ -1,4 +1,4 @@
-// The registration of an endpoint at a registrar of this system (RFC 3261, section 10.3).
+// The registration of an endpoint with a registrar of this system (RFC 3261, section 10.3).
 //
 //     REGISTER ─► RAS_DISCOVERY ─► confirmed, with the password ─► Digest check
 //              ─► RAS_REGISTRATION ─► confirmed, with handle and interface ─► DNS, if needed ─► 200
@@ -16,28 +16,28 @@ namespace tarv_os {
 struct SIP_Contact;
 struct SIP_User_Agent;
 
-// A part of every endpoint; that of a passing peer stays unused.
+// Part of every endpoint, but unused for a passing peer.
 class sip_registration {
 public:
     explicit sip_registration(sip_client& client);
 
-    context_t handle() const { return handle_; }     // the call layer's reference; 0 without one
+    context_t handle() const { return handle_; } // the call layer's reference; 0 if there is none
     const text& contact() const { return contact_; } // empty until one has been registered
     const text& gruu() const { return gruu_; }
     const packet& aliases() const { return aliases_; } // numbers and names, also of a passing peer
     const text& product() const { return product_; }   // of its User-Agent
     const text& version() const { return version_; }
-    const sip_registrar* registrar() const { return registrar_; } // that is asked, or has accepted
-    const sip_password& password() const { return password_; }    // empty: nothing is checked
+    const sip_registrar* registrar() const { return registrar_; } // that was asked, or has accepted
+    const sip_password& password() const { return password_; } // empty: nothing needs to be signed
     const sip_socket_addr& source() const { return source_; }
 
     void recv_register(sip_tas& tas, const SIPMessage& request);
-    void contact_resolved(const sip_socket_addr& found, const text& host); // unspecified: it isn't
+    void contact_resolved(const sip_socket_addr& found, const text& host); // unspecified: failed
     void expired();
-    void moved() { moved_ = true; } // the phone goes on elsewhere, where it will register anew
-    void end();                     // the call layer hears of it
+    void moved() { moved_ = true; } // the phone continues elsewhere, and will register again there
+    void end();                     // notifies the call layer
 
-    // ---- What the call layer says
+    // ---- Answers of the call layer
 
     void discovery_confirmed(const ras_event_discovery_confirm& confirm);
     void discovery_rejected(const ras_event_discovery_reject& reject);
@@ -63,7 +63,7 @@ private:
     void refresh(sip_tas& tas);
     void begin(sip_tas& tas);
 
-    // Its answers
+    // The answers to it
     void accept(sip_tas& tas, const packet& aliases, const octets& own_data = {});
     void refuse(unsigned code, const sip_register_response& response = {});
     void refuse_and_block(unsigned code, const text& warning = {});
@@ -75,7 +75,7 @@ private:
     uint32_t seconds_left() const;
     bool talks() const;
 
-    // The dialogue with the call layer
+    // The exchange with the call layer
     void discover(sip_registrar& registrar, bool domain_matched = false);
     bool authenticate(const ras_event_discovery_confirm& confirm);
     ras_event_registration registration_request(const sip_socket_addr& from) const;
@@ -92,19 +92,19 @@ private:
     sip_client& client_;
     context_t handle_ = 0;
     text contact_, gruu_;
-    packet aliases_; // as the call layer writes them
+    packet aliases_; // in the call layer's format
     text product_, version_;
-    sip_registrar* registrar_ = nullptr; // ends its endpoints before it goes
-    context_t discovery_ = 0;            // at that registrar, while its user owes an answer
+    sip_registrar* registrar_ = nullptr; // ends its endpoints before it is deleted
+    context_t discovery_ = 0;            // at that registrar, while its user hasn't answered
     serial_ptr<sip_tas> pending_;        // waits for the call layer, or for DNS
     sip_socket_addr source_;             // of the REGISTER that began it
-    alternative alternative_;            // of the first registrar that has refused and named one
+    alternative alternative_;            // named by the first registrar that refused and named one
 
     sip_password password_;
     bool authenticated_ = false;
     uint32_t interval_ = 0; // seconds, as granted last
     packet confirmed_aliases_;
-    bool moved_ = false; // during a call, and it hasn't come back
+    bool moved_ = false; // during a call, and isn't back yet
     gruu_style gruu_style_ = gruu_style::none;
     text instance_;
 };

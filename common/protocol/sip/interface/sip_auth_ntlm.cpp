@@ -1,5 +1,5 @@
-// NTLM without a connection (MS-SIPAE): the first challenge only names the scheme, the second
-// brings the server's CHALLENGE message.
+// Connectionless NTLM (MS-SIPAE): the first challenge only names the scheme, the second contains
+// the server's CHALLENGE message.
 #include "common/lib/codec/base64.h"
 #include "common/lib/codec/utf16.h"
 #include "common/lib/crypto/random.h"
@@ -67,7 +67,7 @@ void print_ntlm_flags(uint32_t flags) {
         debug::print("DEBUG NTLM_FLAG_56BIT");
 }
 
-// Empty when the target info names none; nothing when its pairs don't fill it exactly.
+// Empty if the target info has no DNS domain. None if its pairs don't fill it exactly.
 std::optional<std::string> ntlm_dns_domain(byte_view target_info) {
     std::string domain;
     for (little_endian_reader in(target_info); !in.left().empty();) {
@@ -89,7 +89,7 @@ ntlm_nonce draw_client_challenge() {
     return nonce;
 }
 
-// The AUTHENTICATE message; empty for a CHALLENGE that is broken.
+// The AUTHENTICATE message. Empty if the CHALLENGE is malformed.
 std::vector<uint8_t> answer_ntlm_challenge(byte_view message, const sip_account& account) {
     const ntlm_challenge challenge = ntlm_decode_challenge(message);
     print_ntlm_challenge(challenge);

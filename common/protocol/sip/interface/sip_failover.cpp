@@ -52,7 +52,7 @@ bool sip_failover::at_same_make() const {
     return reg && reg->registered() && reg->last_up().own_peer;
 }
 
-// ---- Where they register
+// ---- Choice of servers
 
 void sip_failover::start() {
     if (sig_app_.config.registers() && !primary_) {
@@ -84,8 +84,9 @@ std::vector<sip_socket_addr> sip_failover::servers_in_use() const {
     return servers;
 }
 
-// DNS gives equal servers in changing order. One that is left for that would no longer reach the
-// calls that it knows. Both come to the same one while DNS names no other: it is the primary's.
+// DNS returns equal servers in changing order. Moving for that reason would cut off the calls that
+// the old server knows. If DNS names only one server, both registrations want it: the primary gets
+// it.
 bool sip_failover::stays(const sip_reg& reg) const {
     const sip_socket_addr& server = reg.server.configured();
     if (&reg != primary_.get() && primary_->registered() && server == primary_->server.configured())
@@ -95,7 +96,7 @@ bool sip_failover::stays(const sip_reg& reg) const {
     return is_served(reg) && priority && priority == host.priority_of(host.get_addr(index));
 }
 
-// Unspecified when there is no server for it.
+// Unspecified if there is no server for it.
 sip_socket_addr sip_failover::server_for(const sip_reg& reg) const {
     if (stays(reg))
         return reg.server.configured();
@@ -123,7 +124,7 @@ void sip_failover::initialize(sip_reg& reg) {
 }
 
 bool sip_failover::must_move(const sip_reg& reg) const {
-    // Which server is whose shows only when all answers are in.
+    // The servers can be assigned only when all answers have arrived.
     if (parts_.hosts.looking_up_registrars() || (&reg == primary_.get() && calls_hold_secondary()))
         return false;
     const sip_socket_addr addr = server_for(reg);
@@ -188,7 +189,7 @@ void sip_failover::connection_lost(tsip_conn_ref connection) {
         reg->connection_lost(connection);
 }
 
-// ---- What they report
+// ---- Events of the registrations
 
 void sip_failover::on_up(ras_event_registration_up& up, const serial* sender) {
     sip_reg* reg = own_reg(sender);
@@ -234,7 +235,7 @@ void sip_failover::on_down(ras_event_registration_down& down, const serial* send
         if (reg == current())
             pass_down(down);
         fail_over(*reg);
-    } else if (sender == &sig_app_ && !up_) { // its start has failed
+    } else if (sender == &sig_app_ && !up_) { // the start has failed
         pass_down(down);
     }
 }
@@ -250,8 +251,8 @@ void sip_failover::fail_over(const sip_reg& failed) {
     if (&failed == current() && other.registered())
         activate(other);
 
-    // The calls that kept the primary away have lost their server too, or its goodbye outlasted
-    // them.
+    // The primary may be idle because of calls at the secondary. Register it again if these have
+    // ended, or have lost their server, too.
     const bool primary_wanted = up_ ? !sig_app_.calls.busy() : &failed != primary_.get();
     if (primary_wanted && primary_->idle() && !parts_.life.stopped() && !provider_.stopped())
         initialize(*primary_);

@@ -1,4 +1,4 @@
-// The registrations of an interface, and which of them it uses.
+// The registrations of an interface, and the choice between them.
 #pragma once
 
 #include "common/protocol/sip/message/sip_tables.h"
@@ -13,8 +13,8 @@ class sip_hosts;
 class sip_interface_life;
 class sip_nat_keepalive;
 
-// An interface registers at two servers at once. It uses the primary while that is up, and calls
-// that began at the secondary keep it there.
+// An interface registers with two servers at the same time. It uses the primary whenever that is
+// up. Calls that began at the secondary keep the interface there until they end.
 class sip_failover {
 public:
     struct parts {
@@ -25,8 +25,8 @@ public:
     sip_failover(sip_signaling& sig_app, const parts& used);
     ~sip_failover();
 
-    void start();                                             // of an interface that registers
-    void fail_start(const char* reason, const char* details); // the call layer hears of it
+    void start();                                             // for an interface that registers
+    void fail_start(const char* reason, const char* details); // reports it to the call layer
     bool servers_have_moved() const;
     void follow_servers();
     void cancel();
@@ -42,14 +42,14 @@ public:
     bool up() const { return up_; }
     bool idle() const;
     sip_reg* primary() const { return primary_.get(); }     // null before the first start
-    sip_reg* secondary() const { return secondary_.get(); } // the same
-    sip_reg* active() const { return active_; }             // null before the first has come up
+    sip_reg* secondary() const { return secondary_.get(); } // likewise
+    sip_reg* active() const { return active_; } // null until a registration has first come up
     sip_reg* current() const { return active_ ? active_ : primary(); }
     std::vector<sip_reg*> all() const;
     std::vector<sip_socket_addr> servers_in_use() const;
     std::string aor() const;    // of the active one, else empty
     const text& domain() const; // of the active one, else as configured
-    bool at_same_make() const;  // registered at a device of ours
+    bool at_same_make() const;  // registered with a device of the same vendor
 
 private:
     struct place { // of an address
@@ -59,7 +59,7 @@ private:
 
     sip_reg* own_reg(const serial* candidate) const;
     place place_for(const sip_reg& reg) const;
-    bool stays(const sip_reg& reg) const; // where it is
+    bool stays(const sip_reg& reg) const; // keeps its present server
     sip_socket_addr server_for(const sip_reg& reg) const;
     void initialize(sip_reg& reg);
     bool must_move(const sip_reg& reg) const;
@@ -77,7 +77,7 @@ private:
     std::unique_ptr<sip_reg> primary_, secondary_;
     sip_reg* active_ = nullptr;
     bool up_ = false;
-    text diversion_; // the server's text, as the call layer knows it
+    text diversion_; // the server's text, as last reported to the call layer
 };
 
 } // namespace tarv_os

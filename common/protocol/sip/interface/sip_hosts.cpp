@@ -112,7 +112,7 @@ bool sip_hosts::looking_up_registrars() const {
 
 // ---- Answers
 
-// Without the service and the protocol of an SRV query.
+// The host name in the query, without the service and protocol of an SRV query.
 static std::string queried_host(const sip_dns_query_context& query) {
     if (query.qtype != dns_type::srv)
         return query.name;
@@ -133,7 +133,8 @@ static sip_srv_targets addresses_in(const dns_event_query_result& answer,
     return found;
 }
 
-// Of an SRV answer without targets: the host's own addresses are then worth asking for.
+// Whether an SRV answer without targets means that there is no SRV record. If so, the host's own
+// addresses are looked up.
 static bool denies_the_service(dns_result result) {
     return result == dns_result::success || result == dns_result::nxdomain ||
            result == dns_result::refused;
@@ -215,7 +216,7 @@ void sip_hosts::on_failed(unsigned index, str::view host_name, tarv_os::dns_resu
     life_.use_addresses();
 }
 
-// ---- What is known
+// ---- Known addresses
 
 std::vector<sip_socket_addr> sip_hosts::proxy_addresses() const {
     std::vector<sip_socket_addr> addresses;

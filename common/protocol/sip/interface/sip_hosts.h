@@ -10,33 +10,33 @@ namespace tarv_os {
 class sip_interface_life;
 struct sip_dns_query_context;
 
-// Its proxy with three alternatives, and its STUN server. Their addresses are looked up (RFC 3263),
-// and again when the answers have aged.
+// A proxy with three alternatives, and a STUN server. Their addresses are looked up (RFC 3263), and
+// looked up again when the answers have expired.
 class sip_hosts {
 public:
-    // The interface passes the timer on. Its life hears of each lookup that has ended.
+    // The interface forwards the timer's events. `life` is notified when a lookup has ended.
     sip_hosts(sip_signaling& sig_app, sip_interface_life& life, context_t timer);
 
     void set_proxies(const std::array<str::view, 4>& names);
     void set_default_proxy(); // as configured with the interface
     void set_stun_server(str::view name);
 
-    void look_up(); // those that are due, from now on again and again
+    void look_up(); // starts the lookups that are due, and repeats them from now on
     void refresh(); // the timer has expired
     void stop();
     void dns_result(const dns_event_query_result& answer, const sip_dns_query_context& query);
     bool looking_up() const;
-    bool looking_up_registrars() const; // the names of either server where it registers
+    bool looking_up_registrars() const; // for the two servers that it registers with
 
     const std::array<sip_host, 4>& proxies() const { return proxies_; }
     const sip_host& stun_server() const { return stun_server_; }
-    // The first one of each proxy that has any.
+    // The first address of each proxy that has any.
     std::vector<sip_socket_addr> proxy_addresses() const;
     bool has_proxy_at(const ip_addr& addr) const;
     void set_failed(const sip_socket_addr& proxy, bool failed);
 
 private:
-    static constexpr unsigned stun_index = 4; // behind the proxies
+    static constexpr unsigned stun_index = 4; // after the proxies
 
     // The DNS queries for one host. Answers to an earlier lookup no longer count.
     struct lookup {

@@ -1,4 +1,4 @@
-// What the call layer has configured for an interface, and the names that follow from it.
+// An interface's configuration by the call layer, and the names derived from it.
 #pragma once
 
 #include "common/lib/str.h"
@@ -8,12 +8,12 @@
 
 namespace tarv_os {
 
-// Only a gateway over TLS can be part of one.
+// Only a gateway over TLS can be part of a federation.
 bool sip_asks_for_federation(const sip_provider& provider, const signaling_config& config);
 
 struct sip_interface_config {
     sip_interface_config(const sip_provider& provider, const signaling_config& given);
-    // Those under which it registers, of the device where none are given.
+    // Sets the names for registration. Names that aren't configured come from the device.
     void find_names(const sip_settings& settings);
 
     bool has(sip_option option) const { return options & static_cast<uint64_t>(option); }
@@ -37,10 +37,10 @@ struct sip_interface_config {
     text server_certificate;
 
     ip_addr addr, mask; // of its server, or of the peers of a gateway
-    ip_addr alt_addr;   // where calls go that the first address doesn't answer
+    ip_addr alt_addr;   // for calls that the first address doesn't answer
 };
 
-// Whether an interface that exists is what the call layer wants, all but its options.
+// Whether an existing interface matches the wanted configuration, apart from its options.
 bool sip_interface_fits(const sip_signaling& existing, const signaling_config& wanted);
 
 } // namespace tarv_os

@@ -19,7 +19,7 @@ void sip_interface_life::start_soon() {
 }
 
 void sip_interface_life::on_start(const serial* sender) {
-    if (stopped() && sender == &sig_app_) // it was on its way when the stop came
+    if (stopped() && sender == &sig_app_) // it was sent before the stop
         return;
     stop_ = stop_kind::none;
     stop_postponed_ = false;
@@ -49,7 +49,7 @@ void sip_interface_life::get_transport() {
     port.interfaces.put_tail(sig_app_);
 }
 
-// ---- The steps. Each tells whether the next can follow.
+// ---- Steps. Each returns whether the next one can follow.
 
 bool sip_interface_life::await_transport() {
     if (!sig_app_.port())
@@ -63,7 +63,7 @@ bool sip_interface_life::await_transport() {
     return false;
 }
 
-// Only the timer of the hosts repeats a lookup: a resolver may fail at once, again and again.
+// Only the timer of `hosts` repeats a lookup: a resolver may fail at once, again and again.
 bool sip_interface_life::await_addresses() {
     if (state_ < state_id::resolving) {
         state_ = state_id::resolving;
@@ -81,9 +81,9 @@ void sip_interface_life::ask_stun_server() {
     provider_.nat().start(server.get_addr(0), server.get_addr(1));
 }
 
-// Only a Contact over UDP shows the mapping.
+// Only a Contact over UDP needs the mapped port.
 bool sip_interface_life::await_mapping() {
-    constexpr unsigned patience = 7; // polls, by which both servers have been given up
+    constexpr unsigned patience = 7; // polls, enough to give up on both servers
     if (!parts_.hosts.stun_server().addr_count())
         return true;
     if (state_ < state_id::mapping) {
@@ -111,7 +111,7 @@ void sip_interface_life::complete_start() {
     parts_.proxy_check.start();
 }
 
-// ---- Its servers
+// ---- Servers
 
 void sip_interface_life::proxies_configured() {
     if (state_ < state_id::resolving)
@@ -146,7 +146,7 @@ void sip_interface_life::use_addresses() {
         sig_app_.send(sig_app_, ras_event_start{});
 }
 
-// One that registers learns it from its registrations.
+// An interface that registers gets the address from its registrations.
 void sip_interface_life::take_proxy_address() {
     const sip_host& proxy = parts_.hosts.proxies()[0];
     if (!sig_app_.config.registers() && proxy.addr_count())
@@ -156,8 +156,8 @@ void sip_interface_life::take_proxy_address() {
 // ---- Stopping
 
 void sip_interface_life::on_stop(const serial* sender) {
-    if (sender != &sig_app_ || stop_postponed_) // else a start has overtaken it
-        stop(stop_ == stop_kind::unregister ? stop_ : stop_kind::stop); // a confirm stays due
+    if (sender != &sig_app_ || stop_postponed_) // otherwise a start has overtaken it
+        stop(stop_ == stop_kind::unregister ? stop_ : stop_kind::stop); // a confirm remains due
 }
 
 void sip_interface_life::on_unregister(const serial* sender) {
@@ -165,7 +165,7 @@ void sip_interface_life::on_unregister(const serial* sender) {
         stop(stop_kind::unregister);
 }
 
-// The server takes no SUBSCRIBE from a user who is no longer registered.
+// The server accepts no SUBSCRIBE from an unregistered user, so subscriptions end first.
 void sip_interface_life::stop(stop_kind kind) {
     stop_ = kind;
     parts_.subscriptions.end_all();
@@ -197,7 +197,7 @@ void sip_interface_life::resume_stop() {
         sig_app_.send(sig_app_, ras_event_stop{});
 }
 
-// The call layer deletes the interface on this, so its RAS_REGISTRATION_DOWN must have gone before.
+// The call layer then deletes the interface, so RAS_REGISTRATION_DOWN must have been sent before.
 void sip_interface_life::confirm_unregister() {
     if (stop_ != stop_kind::unregister || stop_postponed_ || parts_.failover.up() ||
         !parts_.failover.idle())

@@ -1,4 +1,4 @@
-// How an interface starts and stops.
+// Start and stop of an interface.
 #pragma once
 
 #include "common/os/timer.h"
@@ -12,9 +12,9 @@ class sip_hosts;
 class sip_server_subscriptions;
 class sip_proxy_check;
 
-// It starts in steps: its port, the addresses of its servers, its public address, its
-// registrations. Each step that has to wait sees to it that RAS_START comes again. It stops once
-// the server has heard that its subscriptions end.
+// An interface starts in steps: its port, the addresses of its servers, its public address, its
+// registrations. A step that has to wait makes sure that RAS_START is sent again. Before the
+// interface stops, it ends its subscriptions at the server.
 class sip_interface_life {
 public:
     enum class state_id : uint8_t { idle, binding, resolving, mapping, started = 5 };
@@ -25,7 +25,7 @@ public:
         sip_proxy_check& proxy_check;
         sip_server_subscriptions& subscriptions;
     };
-    // The timer asks for RAS_START.
+    // The timer triggers RAS_START.
     sip_interface_life(sip_signaling& sig_app, const parts& used, context_t timer);
 
     state_id state() const { return state_; }
@@ -37,11 +37,11 @@ public:
     void on_start(const serial* sender);
     void on_stop(const serial* sender);
     void on_unregister(const serial* sender);
-    void resume_stop();                          // a subscription has ended
-    void confirm_unregister();                   // when that is due: a registration has gone down
+    void resume_stop();        // a subscription has ended
+    void confirm_unregister(); // if that is due, after a registration has gone down
     void end() { stop_ = stop_kind::confirmed; } // the interface is being deleted
 
-    // ---- Its servers
+    // ---- Servers
 
     void proxies_configured();
     void stun_server_configured();

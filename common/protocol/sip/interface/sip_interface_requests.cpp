@@ -16,7 +16,7 @@ namespace tarv_os {
 sip_interface_requests::sip_interface_requests(sip_signaling& sig_app)
     : sig_app_(sig_app), cseq_(static_cast<uint16_t>(std::rand())) {}
 
-// ---- What they say of the interface
+// ---- Interface data for requests
 
 std::string sip_interface_requests::get_user_agent() {
     return sig_app_.config.user_agent.c_str();
@@ -30,7 +30,7 @@ uint16_t sip_interface_requests::get_local_port() {
     return sig_app_.addresses.local_port();
 }
 
-// ---- Their responses
+// ---- Responses
 
 void sip_interface_requests::recv_response(sip_tac& tac, SIPMessage& response) {
     const unsigned code = response.response_code();

@@ -1,4 +1,4 @@
-// The requests that an interface sends and answers by itself.
+// The requests that an interface itself sends and answers.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -28,7 +28,7 @@ public:
     void forget_credentials() { auth_ = {}; }
 
 private:
-    // What becomes of requests that calls have asked for.
+    // Results of requests made for calls.
     void on_forwarding_result(const sip_transaction& service, bool accepted); // service/
     void on_refer_response(sip_tac& refer, const SIPMessage& response);       // call/sip_soft_key
 

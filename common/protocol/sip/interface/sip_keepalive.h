@@ -1,4 +1,4 @@
-// What an interface sends again and again, so that its way to the servers stays open.
+// Periodic messages that keep the path from an interface to its servers open.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -9,8 +9,8 @@ namespace tarv_os {
 
 class sip_hosts;
 
-// Asks all proxies by OPTIONS whether they are there, at the interval that the provider is set to.
-// The next round begins once all have answered or timed out.
+// Checks all proxies by OPTIONS, at the interval configured for the provider. The next round begins
+// once all have answered or timed out.
 class sip_proxy_check {
 public:
     sip_proxy_check(sip_signaling& sig_app, sip_hosts& hosts, context_t timer);
@@ -27,7 +27,7 @@ private:
     sys_timer timer_;
 };
 
-// Keeps the port open that a NAT has given to the interface.
+// Keeps open the port that a NAT has assigned to the interface.
 class sip_nat_keepalive {
 public:
     sip_nat_keepalive(sip_signaling& sig_app, context_t timer);

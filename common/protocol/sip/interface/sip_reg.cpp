@@ -1,4 +1,4 @@
-// The life of a registration, and the REGISTER that it sends.
+// The lifetime of a registration, and its REGISTER requests.
 #include "common/protocol/sip/interface/sip_reg.h"
 
 #include "common/lib/document/xml.h"
@@ -37,7 +37,7 @@ sip_reg::~sip_reg() {
 }
 
 void sip_reg::describe(const void* object, packet& into) {
-    // Asking a timer whether it runs changes nothing.
+    // Querying a timer doesn't change it.
     sip_reg& reg = *const_cast<sip_reg*>(static_cast<const sip_reg*>(object));
     into.put_tail(lib_string("state=%i aor=%s time=%i/%i last_reason=%u", reg.state_,
                              reg.identity_.aor, reg.timer_.remaining(), reg.timer_.interval(),
@@ -131,7 +131,7 @@ void sip_reg::probe_first() {
     close_connection();
 }
 
-// A server that it was only sent to gets no second chance.
+// A server known only from a redirection isn't tried again.
 void sip_reg::fail(state_id next) {
     change_state(next);
     close_connection();
@@ -143,7 +143,7 @@ void sip_reg::serial_event(serial*, event& e) {
     note("sip_reg::serial_event(%s.%u) event.type=0x%X ...", name(), level(), e.number());
 }
 
-// ---- The way to the server
+// ---- Connection to the server
 
 sip_destination sip_reg::destination() const {
     return {.connection = connection_,
@@ -161,7 +161,7 @@ void sip_reg::turn_to_next_server() {
     watch_.forget();
 }
 
-// The server can't open another one to this side, or only at a high price.
+// The server can't open a new connection to us, or only at great expense.
 bool sip_reg::keeps_connection() const {
     return nat_detected_ || provider.is_tls();
 }
@@ -222,7 +222,7 @@ std::string sip_reg::new_from() const {
 }
 
 void sip_reg::send_register(uint32_t expires) {
-    constexpr unsigned most_live_registers = 50; // thousands of interfaces start at the same time
+    constexpr unsigned most_live_registers = 50; // thousands of interfaces may start together
     constexpr uint32_t shortest_wait = 2, longest_wait = 10, probe_seconds = 2;
     note("sip_reg::send_register(%s.%u) Send REGISTER to %#a:%u(%s) ...", name(), level(),
          server_.addr().addr, server_.addr().port, server_.name());

@@ -1,4 +1,4 @@
-// The registration of an interface at a server.
+// The registration of an interface with a server.
 #pragma once
 
 #include "common/protocol/sip/interface/sip_reg_login.h"
@@ -22,7 +22,7 @@ enum class sip_down_reason : uint16_t {
     unauthorized = 0x10b,
 };
 
-// What RAS_REGISTRATION_DOWN tells people: <sip aor="..." code="403">message</sip>.
+// Text for users in RAS_REGISTRATION_DOWN: <sip aor="..." code="403">message</sip>.
 packet sip_alarm_xml(str::view aor, str::view message, unsigned code = 0);
 
 struct sip_reg_config {
@@ -34,18 +34,18 @@ struct sip_reg_config {
     sip_account account;
     uint32_t ttl = sip_default_reg_ttl;
     text user_agent;
-    bool behind_nat = false; // it shows the address that STUN has found
+    bool behind_nat = false; // its Contact has the address found by STUN
 };
 
-// Who it is at its server.
+// Its identity at the server.
 struct sip_reg_identity {
     text domain, aor;
-    text contact, gruu; // without angle brackets; the server gives the second
+    text contact, gruu; // without angle brackets; the server assigns the GRUU
     sip_socket_addr local;
 };
 
-// Registers one address of record and keeps it registered. Its interface owns it, and hears
-// RAS_REGISTRATION_UP and RAS_REGISTRATION_DOWN from it.
+// Registers one address of record and keeps it registered. Its interface owns it, and receives its
+// RAS_REGISTRATION_UP and RAS_REGISTRATION_DOWN.
 class sip_reg final : public serial, public sip_transaction_user {
 public:
     MEM_CLASS_DESCRIBED(sip_reg, "sip_reg", describe)
@@ -90,7 +90,7 @@ public:
     std::string get_local_addr_text() override { return lib_string("%#a", identity_.local.addr); }
     uint16_t get_local_port() override { return identity_.local.port; }
 
-    // ---- For its watch
+    // ---- For sip_reg_watch
 
     std::string new_from() const; // with a fresh tag
     std::string server_uri() const { return lib_string("sip:%s", identity_.domain); }
@@ -103,7 +103,7 @@ public:
     sip_reg_login login{provider};
 
 private:
-    static constexpr context_t timer_id = ~context_t{0}; // apart from the numbers of subscriptions
+    static constexpr context_t timer_id = ~context_t{0}; // differs from subscription numbers
 
     static void describe(const void* object, packet& into);
 
@@ -136,7 +136,7 @@ private:
 
     text call_id_;
     serial_ptr<sip_tac> pending_;
-    bool probing_ = false; // it is Unregistering only to hear whether the server is back
+    bool probing_ = false; // state Unregistering only serves to find out whether the server is back
     tsip_conn_ref connection_;
     bool nat_detected_ = false;
     ras_event_registration_up last_up_;

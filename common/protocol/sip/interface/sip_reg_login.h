@@ -1,4 +1,4 @@
-// How a registration proves who it is.
+// Authentication of a registration.
 #pragma once
 
 #include "common/protocol/sip/interface/sip_auth.h"
@@ -11,15 +11,15 @@ class sip_reg_login {
 public:
     explicit sip_reg_login(sip_provider& provider) : provider_(provider) {}
 
-    void set_account(sip_account account) { account_ = std::move(account); } // the answer stays
+    void set_account(sip_account account) { account_ = std::move(account); } // keeps the answer
     void set_password(const sip_password& password);
     const sip_account& account() const { return account_; }
 
-    // Its answer to the last challenge, for further requests, which count its uses.
+    // The answer to the last challenge. Further requests use it, too, and count its uses.
     sip_auth_data& answer() { return answer_; }
     void forget() { answer_ = {}; }
 
-    // Each sends a challenged request again. False: the challenge is its final response.
+    // Both send a challenged request again. False: the challenge is its final response.
     bool repeat_register(sip_tac& tac, const SIPMessage& challenge, str::view uri);
     bool repeat_once(sip_tac& tac, const SIPMessage& challenge, str::view uri, str::view aor);
 

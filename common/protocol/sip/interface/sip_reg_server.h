@@ -1,4 +1,4 @@
-// Where a registration goes.
+// The server of a registration.
 #pragma once
 
 #include "common/protocol/sip/provider/sip_host.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The server that is configured, or one of those to which that has sent the registration.
+// The configured server, or one that it has redirected the registration to.
 class sip_reg_server {
 public:
     const sip_socket_addr& configured() const { return configured_; }
@@ -16,10 +16,10 @@ public:
     const text& name() const { return name_; }
 
     void configure(const sip_socket_addr& addr, const text& name);
-    // To its Contacts, as far as their addresses are known without DNS. False: it has none.
+    // Stores the Contacts whose addresses are known without DNS. False: there is no Contact.
     bool redirect(const SIPMessage& response);
     void forget_redirections() { redirections_.clear(); }
-    // Each is tried once, the best first, and then the configured one again.
+    // Each alternative is tried once, the best one first, and then the configured server again.
     bool is_redirected() const { return redirected_ || !redirections_.empty(); }
     bool use_next(uint16_t default_port);                     // true: it has another address
     void found_at(const ip_addr& addr) { addr_.addr = addr; } // by multicast

@@ -1,19 +1,19 @@
-// How a registration hears that its server has ended it.
+// Detects that a server has ended a registration.
 #pragma once
 
 #include "common/protocol/sip/subscription/sip_outbound_subscription.h"
 
 namespace tarv_os {
 
-// Its subscription to its own state (RFC 3680). That of a server which doesn't offer any stays
-// unused.
+// A subscription to the state of the registration (RFC 3680). Unused if the server doesn't offer
+// this event package.
 class sip_reg_watch {
 public:
     explicit sip_reg_watch(sip_reg& reg) : reg_(reg) {}
 
     void begin();                            // unless it is active
-    void end();                              // the server is told
-    void forget() { subscription_.reset(); } // the server is gone, or another one
+    void end();                              // also unsubscribes at the server
+    void forget() { subscription_.reset(); } // the server is gone, or has changed
     void on_timer();
     void recv_response(sip_tac& subscribe, SIPMessage& response);
     void recv_timeout(sip_transaction& subscribe);

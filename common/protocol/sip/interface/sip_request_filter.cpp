@@ -52,7 +52,7 @@ bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender) {
     return false;
 }
 
-// The host need only be a beginning of the domain.
+// The host only has to match the beginning of the domain.
 static bool is_for_domain(std::string_view request_uri, std::string_view domain) {
     const size_t at = request_uri.find('@');
     std::string_view host = at == request_uri.npos ? "" : request_uri.substr(at + 1);
@@ -92,7 +92,7 @@ static bool registration_takes(sip_signaling& sig_app, const ip_addr& sender,
         return false;
     sig_app.provider.note("find_sig_app [%s.%u] request_uri=%s contact_uri=%s", sig_app.name(),
                           sig_app.level(), request_uri, sig_app.addresses.contact());
-    // The sender comes first: its test may ask the IP stack, and scripts expect that question.
+    // Check the sender first: this may query the IP stack, and scripts expect that query.
     if (sip_accepts_sender(sig_app, sender) &&
         (sig_app.config.voip_type == sip_voip_type::reg_gateway ||
          is_own_uri(sig_app, request_uri.substr(0, request_uri.find(';')))))

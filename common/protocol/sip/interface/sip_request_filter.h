@@ -1,4 +1,4 @@
-// Which requests an interface takes. Each question may ask the IP stack.
+// Decides which requests an interface accepts. Each function may query the IP stack.
 #pragma once
 
 #include "common/protocol/sip/message/sip_tables.h"
@@ -7,18 +7,18 @@
 
 namespace tarv_os {
 
-// Whether that is an address of the server or proxy for which the interface is configured, or one
-// of the peers of a gateway. A gateway that is open to all has only the one that it calls.
+// Whether `peer` is the configured server or proxy of the interface, or a peer of a gateway. For a
+// gateway that is open to all, only the peer that it calls counts.
 bool sip_is_server(const sip_signaling& sig_app, const ip_addr& peer);
 
-// A phone may take calls that come past its server, from anybody. He gets nothing but the call: no
-// signature of the password, and no other obedience.
+// A phone may accept calls that bypass its server, from anybody. Such a peer only gets the call: we
+// sign nothing for it, and carry out none of its other requests.
 bool sip_is_past_server(const sip_signaling& sig_app, const ip_addr& peer);
 
-// Whether the interface takes requests from there: from its server, and some from anybody.
+// Whether the interface accepts requests from `sender`: its server, or in some cases anybody.
 bool sip_accepts_sender(const sip_signaling& sig_app, const ip_addr& sender);
 
-// Whether a request that opens something new is for that interface.
+// Whether the interface accepts a request that starts something new.
 bool sip_takes_request(sip_signaling& sig_app, const ip_addr& sender, std::string_view request_uri,
                        sip_method method);
 

@@ -38,7 +38,7 @@ sip_server_subscriptions::find_sender(const SIPMessage& subscribe) const {
     return find(subscribe.call_id(), sip_get_tag(subscribe.header(sip_header::from)));
 }
 
-// ---- Their end
+// ---- End of subscriptions
 
 void sip_server_subscriptions::end(sip_outbound_subscription& subscription) {
     subscription.terminate();
@@ -67,7 +67,7 @@ void sip_server_subscriptions::clear() {
     ending_.clear();
 }
 
-// ---- Their SUBSCRIBEs
+// ---- SUBSCRIBE requests
 
 void sip_server_subscriptions::resubscribe(sip_outbound_subscription& ended_by_server) {
     ended_by_server.set_active(false);

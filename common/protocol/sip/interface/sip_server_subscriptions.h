@@ -10,8 +10,8 @@ namespace tarv_os {
 
 class sip_interface_life;
 
-// Those that it has made at its server. One that ends stays until the server has heard of that, and
-// a stop of the interface waits for it.
+// Owns the interface's subscriptions at its server. An ending one stays until the server has been
+// notified, and the interface waits for this before it stops.
 class sip_server_subscriptions {
 public:
     sip_server_subscriptions(sip_signaling& sig_app, sip_interface_life& life)
@@ -19,7 +19,7 @@ public:
 
     sip_outbound_subscription& add(const sip_outbound_subscription::config& config);
     sip_outbound_subscription* find(std::string_view call_id, std::string_view local_tag) const;
-    // One that has outlived its call.
+    // A subscription that has outlived its call.
     sip_outbound_subscription* find_unused(sip_event_package package,
                                            std::string_view resource) const;
     const owning_list<sip_outbound_subscription>& all() const { return subscriptions_; }
@@ -27,7 +27,7 @@ public:
 
     void end(sip_outbound_subscription& subscription);
     void end_all();
-    void remove(sip_outbound_subscription& ended); // the server knows, or will never hear of it
+    void remove(sip_outbound_subscription& ended); // the server has been notified, or can't be
     void clear();                                  // the interface is being deleted
 
     void resubscribe(sip_outbound_subscription& ended_by_server);

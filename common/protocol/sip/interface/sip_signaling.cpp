@@ -1,4 +1,4 @@
-// What an interface is made of, and what it tells of itself.
+// Construction, events and configuration of an interface.
 #include "common/protocol/sip/interface/sip_signaling.h"
 
 #include "common/protocol/sip/interface/sip_reg.h"

@@ -21,8 +21,8 @@ namespace tarv_os {
 // The From of a new dialog: "<aor>;tag=..." with a fresh tag, and the endpoint id if there is one.
 std::string sip_own_from(str::view aor, str::view endpoint_id);
 
-// A gateway to a peer, the listening side of a registrar, or a registration at a server. Its
-// provider owns it until the call layer closes it; its calls and call objects end with it.
+// A gateway to a peer, the listening side of a registrar, or a registration with a server. Its
+// provider owns it until the call layer closes it. Its calls and call objects end with it.
 class sip_signaling final : public signaling,
                             public list_element, // among the interfaces of its port
                             public sip_dns_asker {
@@ -56,7 +56,7 @@ public:
     bool has(sip_option option) const { return config.has(option); }
     // Null before its start.
     sip_port* port() const { return static_cast<sip_port*>(requests.transport); }
-    sip_call* find_call_by_call_id(const sip_dialog_key& dialog) const; // among all of its port
+    sip_call* find_call_by_call_id(const sip_dialog_key& dialog) const; // searches its whole port
 
     void dns_result(const dns_event_query_result& answer,
                     const sip_dns_query_context& query) override {
@@ -68,7 +68,7 @@ public:
     const sip_interface_config& config = config_;
 
 private:
-    // Apart from the numbers of subscriptions, whose timers come here too.
+    // Different from the numbers of subscriptions, whose timers also arrive here.
     enum timer_id : context_t {
         proxy_check_timer_id = ~context_t{3},
         life_timer_id,
@@ -79,7 +79,7 @@ private:
     sip_interface_config config_;
 
 public:
-    // ---- Its parts. Scripts see their timers, which are made in this order.
+    // ---- Parts. Scripts see their timers, which are created in this order.
 
     sip_interface_addresses addresses{*this};
     sip_interface_requests requests{*this};

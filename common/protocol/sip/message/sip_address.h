@@ -1,4 +1,4 @@
-// The addresses that we send, put together.
+// Addresses to be sent.
 #pragma once
 
 #include "common/lib/str.h"
@@ -9,16 +9,16 @@ namespace tarv_os {
 enum class sip_user_param : uint8_t { keep, drop };
 enum class sip_brackets : uint8_t { without, with };
 
-// It owns its texts, which are written as they stand; empty ones are left out.
+// Owns its texts, which are written unchanged. Empty ones are left out.
 class sip_address {
 public:
     sip_address() = default;
-    // The user is escaped, and marked with user=phone when it is a number.
+    // Escapes the user, and adds user=phone if it is a number.
     sip_address(str::view host, str::view user, std::u16string_view display_name = {});
     static sip_address from_number_and_host(const ip_addr& host, uint16_t port, str::view user,
                                             str::view display_name = {});
 
-    // The party's number, else its name; neither, and no display name, when it is restricted.
+    // Uses the party's number, else its name. A restricted party has neither, and no display name.
     static sip_address from_party(str::view host, const sig_party& party,
                                   str::view display_name = {});
     static sip_address from_party_block(str::view host, const sig_party& party); // '#' unescaped
@@ -29,8 +29,8 @@ public:
     std::string to_short_uri() const; // sip:user@host; empty without a host
     // sip:user@host:port;user=phone;transport=tcp
     std::string to_uri(sip_user_param param = sip_user_param::keep) const;
-    // The same in angle brackets, with display name and phone context. Without a user the display
-    // name takes its place, or else "anonymous".
+    // The same in angle brackets, with display name and phone context. Without a user, the display
+    // name replaces it, or else "anonymous".
     std::string to_name_addr(sip_user_param param = sip_user_param::keep) const;
     std::string to_tel_uri(sip_brackets brackets = sip_brackets::without) const;
 

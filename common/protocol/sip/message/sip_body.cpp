@@ -122,14 +122,13 @@ packet SIPMessage::take_body() {
     return std::move(body_);
 }
 
-// ---- Its parts (RFC 2046, section 5.1)
+// ---- Parts of a body (RFC 2046, section 5.1)
 
 constexpr int max_examined_body = 16383;
 constexpr size_t max_body_parts = 3;
 constexpr size_t max_part_delimiter = 99;
 
-// None without a Content-Type or an empty line. A part that is there for old peers only has no
-// type.
+// None without a Content-Type or an empty line. A fallback part for old peers has no type.
 static std::optional<sip_body_part> read_body_part(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of("\r\n"), text.size()));
     std::optional<sip_content_type> type;
@@ -166,7 +165,7 @@ static std::vector<sip_body_part> parts_between(std::string_view body, std::stri
     return parts;
 }
 
-// The whole, and then its parts if it has any.
+// Returns the whole body, followed by its parts if it is a multipart body.
 std::vector<sip_body_part> SIPMessage::split_body() const {
     const SIP_Content_Type announced(*this);
     sip_body_part whole{.type = has_header(sip_header::content_type) ? announced.type

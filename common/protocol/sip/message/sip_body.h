@@ -1,4 +1,4 @@
-// A body on its way into a message.
+// A body to be sent.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -24,7 +24,7 @@ public:
     explicit SIP_Body(const packet& content); // of no type
     explicit SIP_Body(str::view content);
 
-    // Each gives the bytes that it added.
+    // These return the number of bytes added.
     size_t append(const packet& bytes);
     size_t append_text(str::view more) { return append_data(more); }
     size_t append_data(byte_view bytes);
@@ -34,7 +34,7 @@ public:
     }
 
     bool empty() const { return data.empty(); }
-    size_t count_lines(size_t limit = str::no_limit) const; // within the first so many bytes
+    size_t count_lines(size_t limit = str::no_limit) const; // within the first `limit` bytes
     std::string content_type_text() const;                  // with the parameters
 
     sip_content_type content_type = sip_content_type::none;

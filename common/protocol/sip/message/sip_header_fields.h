@@ -1,4 +1,4 @@
-// What the header classes are written with: fields out of a value, and a value out of fields.
+// Helpers for header classes: read fields from a value, and build a value from fields.
 #pragma once
 
 #include "common/protocol/sip/message/sip_header_forms.h"
@@ -13,16 +13,16 @@ struct sip_field {
     sip_quotes quotes = sip_quotes::keep;
 };
 
-// Fills the field that one parameter "name=value" is for, if any.
+// Stores one parameter "name=value" in its field, if there is one.
 void sip_read_field(std::string_view parameter, std::initializer_list<sip_field> fields);
 
-// Fills the fields from the parameters of "head;name=value;..." and gives back the head. The last
-// parameter of a name wins.
+// Stores the parameters of "head;name=value;..." in their fields, and returns the head. The last
+// parameter of a name counts.
 std::string_view sip_read_fields(std::string_view text, std::initializer_list<sip_field> fields,
                                  std::string_view separators = ";");
 bool sip_has_flag(std::string_view text, std::string_view name); // a parameter without value
 
-// The first tokens, for a structured binding; those that are missing are empty.
+// The first tokens, for a structured binding. Missing ones are empty.
 template <size_t Count>
 std::array<std::string_view, Count> sip_leading_tokens(std::string_view text,
                                                        std::string_view separators) {
@@ -42,10 +42,10 @@ std::string sip_join_lines(const SIPMessage& message, sip_header row,
 
 // ---- Building
 
-// The texts that a header is built from share its limit, each with one more character for its end.
+// Limits the total length of the texts in a header. Each text counts one extra character.
 class sip_text_budget {
 public:
-    std::string take(str::view text); // as much of it as there is room for
+    std::string take(str::view text); // cut to the remaining length
 
 private:
     size_t left_ = sip_header_limit;
@@ -60,7 +60,7 @@ public:
 
     sip_header_writer& add(str::view text);
     sip_header_writer& quoted(str::view prefix, str::view value);
-    sip_header_writer& item(str::view separator, str::view text); // none before the first
+    sip_header_writer& item(str::view separator, str::view text); // no separator before the first
 
     // These write nothing for an empty value.
     sip_header_writer& optional(str::view prefix, str::view value);
@@ -75,7 +75,7 @@ private:
 
 std::string sip_join_list(const std::vector<std::string>& list, std::string_view separator);
 
-// The address in angle brackets, unless it has them.
+// Adds angle brackets to the address, unless it has them.
 std::string sip_in_brackets(str::view address);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The forms that many headers share: one number, one text, a value with parameters.
+// Forms shared by many headers: one number, one text, a value with parameters.
 #pragma once
 
 #include "common/protocol/sip/message/sip_message.h"
@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// The n-th value of the row within that limit; empty for none. It lies in the message.
+// The n-th value of the row, cut to the header limit; empty if there is none. Points into the
+// message.
 inline std::string_view sip_read_header(const SIPMessage& message, sip_header row, size_t n = 0) {
     return message.header(row, n).substr(0, sip_header_limit);
 }
@@ -42,20 +43,20 @@ struct sip_text_header : sip_header_in<Row> {
     std::string text;
 };
 
-// Parameters that are looked up by name, whose case doesn't count. The first of a name wins.
+// Parameters that are found by name, ignoring case. The first one of a name counts.
 struct sip_parameter_list {
     struct parameter {
         std::string name;
-        std::string value; // without its quotes when it was read; empty for a flag
+        std::string value; // received: without its quotes; empty for a flag
     };
 
     bool has_param(str::view name) const;
-    std::string get_param(str::view name) const; // empty for none
+    std::string get_param(str::view name) const; // empty if there is none
 
     std::vector<parameter> parameters;
 
 protected:
-    // Takes the first so many parameters of "head;name=value;..." and gives back the head.
+    // Reads up to `most` parameters of "head;name=value;...", and returns the head.
     std::string_view read_parameters(std::string_view text, size_t most);
 };
 

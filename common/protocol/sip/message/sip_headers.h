@@ -3,8 +3,9 @@
 //     const SIP_From from(request);                       // reads; from.tag, from.address
 //     response.add_parameter(SIP_Expires(3600));          // writes
 //
-// A header or parameter that is absent leaves its fields empty or at their defaults, and an empty
-// parameter isn't written. Unless a class says otherwise, it reads and writes 511 characters.
+// An absent header or parameter leaves its fields empty or at their defaults, and an empty
+// parameter isn't written. Unless a class says otherwise, it reads and writes at most 511
+// characters.
 #pragma once
 
 #include "common/protocol/sip/message/sip_headers_auth.h"

@@ -12,7 +12,7 @@ struct auth_parameter {
     std::string& value;
 };
 
-// Unlike other parameters these stand between commas and may have blanks around their '='.
+// Unlike other parameters, these are separated by commas, and may have blanks around '='.
 static void read_auth_parameters(std::string_view text,
                                  std::initializer_list<auth_parameter> wanted) {
     for (const std::string_view token : sip_tokens(text, ",")) {
@@ -105,7 +105,7 @@ sip_header sip_challenge::get_header_index() const {
                                                : sip_header::www_authenticate;
 }
 
-// A server that also knows better ones than MD5 names them first (RFC 8760).
+// Servers that support better algorithms than MD5 list them first (RFC 8760).
 static bool has_known_algorithm(std::string_view challenge) {
     std::string algorithm;
     read_auth_parameters(challenge, {{"algorithm", algorithm}});

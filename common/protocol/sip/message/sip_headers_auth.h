@@ -1,4 +1,4 @@
-// Challenges and credentials. These are never cut: with a part of a nonce nobody gets in.
+// Challenges and credentials. These are never cut, since a part of a nonce is useless.
 #pragma once
 
 #include "common/protocol/sip/message/sip_header_forms.h"
@@ -9,7 +9,7 @@ constexpr bool sip_is_challenge(unsigned code) {
     return code == 401 || code == 407;
 }
 
-// Who asks: a server with 401 and WWW-Authenticate, or a proxy with 407 and Proxy-Authenticate.
+// The sender of a challenge: a server (401, WWW-Authenticate) or a proxy (407, Proxy-Authenticate).
 enum class sip_challenger : uint8_t { server, proxy };
 
 constexpr sip_challenger sip_challenger_of(unsigned status) {
@@ -38,7 +38,7 @@ struct sip_credentials {
     std::string version;
 };
 
-// Authorization or Proxy-Authorization. A scheme that isn't known reads as an empty Digest.
+// Authorization or Proxy-Authorization. An unknown scheme is read as an empty Digest.
 struct SIP_Authorization : SIP_Generic_Parameter, sip_credentials {
     SIP_Authorization(const SIPMessage& request, sip_challenger asked_by);
     SIP_Authorization(sip_challenger asked_by, sip_credentials credentials);
@@ -60,7 +60,7 @@ struct sip_challenge : SIP_Generic_Parameter {
 
 protected:
     explicit sip_challenge(sip_challenger asked_by) : challenger(asked_by) {}
-    // Takes what all schemes share and gives back the line's parameters, which lie in the response.
+    // Reads the common fields, and returns the line's parameters, which point into the response.
     std::string_view read_challenge(const SIPMessage& response, std::string_view scheme);
 };
 
@@ -72,7 +72,7 @@ struct sip_digest_challenge_values {
 };
 
 struct SIP_Digest_Authenticate : sip_challenge {
-    explicit SIP_Digest_Authenticate(const SIPMessage& response) // the header that its code names
+    explicit SIP_Digest_Authenticate(const SIPMessage& response) // the header that matches its code
         : SIP_Digest_Authenticate(response, sip_challenger_of(response.response_code())) {}
     SIP_Digest_Authenticate(const SIPMessage& response, sip_challenger asked_by);
     SIP_Digest_Authenticate(sip_challenger asked_by, const sip_digest_challenge_values& values);
@@ -92,13 +92,13 @@ struct SIP_NTLM_Authenticate : sip_challenge {
     std::string encode() const override;
 
     std::string targetname;
-    std::string gssapi_data;  // in base64
-    std::string decoded_data; // its bytes
+    std::string gssapi_data; // in base64
+    std::string decoded_data;
     uint32_t version = 0;
 };
 
-// How much each mechanism of RFC 3329 is liked, up to 1000; 0 when it isn't offered. The digits
-// behind the point are read as a number of their own: "0.5" is 5, "0.500" is 500.
+// Preference for each mechanism of RFC 3329, up to 1000; 0 if it isn't offered. The digits after
+// the point are read as a separate number: "0.5" is 5, "0.500" is 500.
 struct sip_security_preferences {
     unsigned digest = 0;
     unsigned tls = 0;

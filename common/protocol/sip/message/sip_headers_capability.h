@@ -1,4 +1,4 @@
-// The headers that say what a peer is and can do, and what a body is.
+// Headers that describe a peer, its capabilities, and a message body.
 #pragma once
 
 #include "common/protocol/sip/message/sip_header_forms.h"
@@ -36,7 +36,7 @@ struct SIP_Allow : sip_header_in<sip_header::allow> {
     std::string text; // all lines, joined with ","
 };
 
-// Tags that aren't known are skipped.
+// Unknown tags are skipped.
 struct SIP_Option_Tag_List : SIP_Generic_Parameter {
     SIP_Option_Tag_List(const SIPMessage& message, sip_header list_row);
     SIP_Option_Tag_List(sip_header list_row, sip_option_tag_set option_tags);
@@ -47,7 +47,7 @@ struct SIP_Option_Tag_List : SIP_Generic_Parameter {
 
     sip_header row = sip_header::supported;
     sip_option_tag_set tags;          // of all lines
-    std::vector<sip_option_tag> list; // the first 16 in their order: these are written
+    std::vector<sip_option_tag> list; // the first 16, in their order: only these are written
 
 private:
     void add(sip_option_tag tag);
@@ -75,7 +75,7 @@ struct SIP_User_Agent : sip_header_in<sip_header::user_agent> {
 
     bool contains(std::string_view word) const { return str::contains(text, word); }
 
-    std::string text;              // the value as it stands
+    std::string text;              // the unchanged value
     std::vector<product> products; // the first ten
     std::string comment;
 };

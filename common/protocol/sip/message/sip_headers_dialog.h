@@ -1,4 +1,4 @@
-// The headers that name a dialog, number its requests and limit its life.
+// Headers that identify a dialog, number its requests and limit its lifetime.
 #pragma once
 
 #include "common/protocol/sip/message/sip_header_forms.h"
@@ -23,10 +23,10 @@ struct SIP_Request_Method : sip_header_in<sip_header::request_method> {
     sip_method method = sip_method::none;
 };
 
-// What From and To have in common. Other parameters than these are lost.
+// Common part of From and To. Parameters other than these are lost.
 struct sip_dialog_party {
     std::string address; // with its display name: "Al" <sip:al@host;user=phone>
-    std::string user;    // the parameter of that name behind the address, not the URI's user part
+    std::string user;    // the parameter "user" after the address, not the URI's user part
     std::string tag;
     std::string epid;
 
@@ -51,7 +51,7 @@ struct SIP_CSeq : sip_header_in<sip_header::cseq> {
     SIP_CSeq(uint32_t sequence, sip_method id) : number(sequence), method(id) {}
     std::string encode() const override;
 
-    std::string text; // as it was read, 63 characters; it is written in place of the fields
+    std::string text; // as received, at most 63 characters; replaces the other fields when written
     uint32_t number = 0;
     sip_method method = sip_method::none;
 };
@@ -104,7 +104,7 @@ struct SIP_Date : sip_header_in<sip_header::date> {
     explicit SIP_Date(const std::tm& date) : time(date), present(true) {}
     std::string encode() const override;
 
-    std::tm time{}; // weekday 7 and month 12 stand for names that aren't known
+    std::tm time{}; // weekday 7 and month 12 stand for unknown names
     bool present = false;
 };
 

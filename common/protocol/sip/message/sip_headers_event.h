@@ -1,4 +1,4 @@
-// The headers of subscriptions, and of the referrals that are built on them.
+// Headers of subscriptions and referrals.
 #pragma once
 
 #include "common/protocol/sip/message/sip_header_forms.h"
@@ -48,7 +48,7 @@ struct SIP_Refer_To : sip_header_in<sip_header::refer_to> {
     explicit SIP_Refer_To(str::view target, str::view replaced_dialog = {});
     std::string encode() const override;
 
-    std::string address;  // when it was read, with the URI's own "?Replaces=..."
+    std::string address;  // when received, with the URI's own "?Replaces=..."
     std::string replaces; // only written: a Replaces value, not yet escaped
 };
 

@@ -1,4 +1,4 @@
-// The headers that say who calls, who may know it, and by whom the call was diverted.
+// Headers for the caller's identity, its privacy, and diversions.
 #pragma once
 
 #include "common/protocol/sip/message/sip_header_forms.h"
@@ -21,7 +21,7 @@ struct SIP_Remote_Party_ID : sip_header_in<sip_header::remote_party_id> {
 };
 
 struct SIP_Privacy : sip_text_header<sip_header::privacy> {
-    explicit SIP_Privacy(const SIPMessage& message); // "none" when it has none
+    explicit SIP_Privacy(const SIPMessage& message); // "none" if there is no header
     explicit SIP_Privacy(str::view value) : sip_text_header(value) {}
 
     bool is_private() const;
@@ -38,20 +38,21 @@ struct SIP_Diversion : sip_header_in<sip_header::diversion> {
 
 struct SIP_History_Info : sip_header_in<sip_header::history_info> {
     struct entry {
-        std::string address; // when it was read, with the URI's own "?Reason=..."
+        std::string address; // when received, with the URI's own "?Reason=..."
         std::string index;
-        // Only written. As facilities count: 1 unconditional, 2 busy, 3 no reply; 0 writes none.
+        // Only written. Same numbers as in facilities: 1 unconditional, 2 busy, 3 no reply; 0: not
+        // written.
         unsigned reason = 0;
     };
 
-    explicit SIP_History_Info(const SIPMessage& message); // 2048 characters of all lines
+    explicit SIP_History_Info(const SIPMessage& message); // the first 2048 characters of all lines
     SIP_History_Info(str::view address, unsigned reason, str::view index);
     std::string encode() const override; // the first entry
 
     std::vector<entry> entries; // the first four, after one pass of sorting by index
 };
 
-// One name or number of a registration, between devices of our own make.
+// One name or number of a registration, sent between devices of the same vendor.
 struct SIP_Private_Alias : sip_header_in<sip_header::p_alias> {
     enum alias_form : uint32_t { number = 0, escaped_name = 1, name = 2 }; // names are UTF-8
 

@@ -1,4 +1,4 @@
-// The headers that say where requests and responses go.
+// Headers that route requests and responses.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -11,7 +11,7 @@ using SIP_Max_Forwards = sip_number_header<sip_header::max_forwards>;
 struct SIP_Request_URI : sip_text_header<sip_header::request_uri, str::no_limit> {
     using sip_text_header::sip_text_header;
 
-    sip_scheme scheme() const; // by the first letters; sip for all it doesn't know
+    sip_scheme scheme() const; // by the first letters; sip if unknown
 };
 
 struct sip_via_values {
@@ -30,7 +30,7 @@ struct SIP_Via : sip_header_in<sip_header::via> {
 
     uint16_t port_or(uint16_t otherwise) const;
 
-    std::string text;     // the line as it was read; it is written in place of the fields
+    std::string text;     // the line as received; replaces the other fields when written
     std::string protocol; // "SIP/2.0/UDP"
     std::string transport;
     std::string host; // an IPv6 address keeps its brackets
@@ -41,7 +41,7 @@ struct SIP_Via : sip_header_in<sip_header::via> {
     bool alias = false;
 };
 
-// Each is written when it is given: SIP_Contact(address, {.expires = 120, .instance = uuid}).
+// Only values that are given are written: SIP_Contact(address, {.expires = 120, .instance = uuid}).
 struct sip_contact_values {
     str::view tag;
     str::view transport;
@@ -62,9 +62,9 @@ struct SIP_Contact : sip_header_in<sip_header::contact>, sip_parameter_list {
     std::string encode() const override;
 
     uint32_t get_expires(uint32_t otherwise) const;
-    unsigned get_q() const; // in thousandths; 0 without one
+    unsigned get_q() const; // in thousandths; 0 if absent
 
-    std::string address; // with display name and brackets where it has them; "*" too
+    std::string address; // with display name and brackets, if any; may be "*"
 
 private:
     SIP_Contact() = default;
@@ -74,7 +74,7 @@ struct SIP_Record_Route : sip_header_in<sip_header::record_route> {
     explicit SIP_Record_Route(const SIPMessage& message, size_t n = 0);
     std::string encode() const override;
 
-    std::vector<std::string> routes; // the first ten of the line, as they stand
+    std::vector<std::string> routes; // the first ten of the line, unchanged
 };
 
 } // namespace tarv_os

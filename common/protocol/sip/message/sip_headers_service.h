@@ -1,4 +1,4 @@
-// The headers that say how a call is to ring and be answered, and why it ends.
+// Headers that control how a call rings and is answered, and that tell why it ends.
 #pragma once
 
 #include "common/protocol/sip/message/sip_header_forms.h"
@@ -34,7 +34,7 @@ struct SIP_Alert_Info : sip_header_in<sip_header::alert_info> {
     std::string encode() const override;
 
     std::string uri;
-    std::string service; // all of the URI behind "urn:alert:service:", a closing '>' included
+    std::string service; // the part of the URI after "urn:alert:service:", including a closing '>'
     std::string call_type;
     std::string info;
 };
@@ -56,7 +56,7 @@ struct SIP_Answer_Mode : sip_header_in<sip_header::answer_mode> {
     answer_mode value = manual;
 };
 
-// The bytes go in and come out without a length before them.
+// The data are passed without a length octet.
 struct SIP_User_To_User : sip_header_in<sip_header::user_to_user> {
     explicit SIP_User_To_User(const SIPMessage& message);
     explicit SIP_User_To_User(byte_view data); // the first 249 bytes
@@ -72,7 +72,7 @@ struct SIP_Sig_Options : sip_header_in<sip_header::p_sig_options> {
     explicit SIP_Sig_Options(sip_sig_option option) : value(option), present(true) {}
     std::string encode() const override { return sip_sig_option_name(value); }
 
-    sip_sig_option value = sip_sig_option::sending_complete; // without the header too
+    sip_sig_option value = sip_sig_option::sending_complete; // also if the header is absent
     bool present = false;
 };
 

@@ -33,7 +33,7 @@ uint32_t sip_next_sequence() {
 }
 
 size_t sip_weighted_pick(std::span<const uint16_t> weights) {
-    static std::minstd_rand chance; // not the kernel's, whose every value is a step of a script
+    static std::minstd_rand chance; // not the kernel's: scripts see each of its random values
     const uint64_t sum = std::accumulate(weights.begin(), weights.end(), uint64_t{0});
     if (sum == 0)
         return 0;

@@ -1,4 +1,4 @@
-// What SIP draws by chance, and what it makes of passwords.
+// Random identifiers, and functions for passwords.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -11,21 +11,21 @@ namespace tarv_os {
 std::string sip_make_call_id(const ip_addr& local, const guid& id);
 std::string sip_make_call_id(const ip_addr& local); // asks the kernel for a GUID
 
-// Where these begin for that random value: far from their end, behind which a peer would take the
-// requests of a running dialog for old ones.
+// The first sequence number for this random value. It is far from the highest one: after that the
+// numbers start again, and a peer would take the requests of a running dialog for old ones.
 uint32_t sip_first_sequence(uint32_t random);
 // For CSeq numbers and tags; never 0, and below 2^31. The first call of all asks the kernel for a
 // random value.
 uint32_t sip_next_sequence();
 
-// An index, each as likely as its weight says (RFC 2782); 0 when all weights are 0.
+// Returns a random index, weighted by RFC 2782; 0 if all weights are 0.
 size_t sip_weighted_pick(std::span<const uint16_t> weights);
 
 inline std::string sip_digest_response(const digest_credentials& credentials) {
     return digest_response(credentials);
 }
 
-// Hides a password that is kept in memory, and brings it back.
+// Encrypts a password to be kept in memory, and decrypts it.
 std::string sip_rc4_crypt(byte_view key, byte_view input, size_t limit = str::no_limit);
 
 } // namespace tarv_os

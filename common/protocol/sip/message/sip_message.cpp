@@ -147,7 +147,7 @@ bool SIPMessage::add_header(sip_header row, str::view value) {
     if (!has_room(row, value.size()))
         return false;
     if (const size_t needed = used_ + value.size() + 1; needed > size()) {
-        const std::string kept(value); // it may stand in this message
+        const std::string kept(value); // the value may point into this message
         resize_buffer(needed);
         return add_header(row, kept);
     }
@@ -203,7 +203,7 @@ bool SIPMessage::add_to_tag(uint32_t tag) {
     return true;
 }
 
-// The name is a user's own choice, and must not end its quotes early.
+// The name is chosen by a user, and must not end its quotes early.
 bool SIPMessage::set_to_display_name(str::view name) {
     if (!has_header(sip_header::to) || name.empty())
         return false;

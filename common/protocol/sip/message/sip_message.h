@@ -11,7 +11,7 @@ namespace tarv_os {
 
 class SIP_Body;
 
-// What can be written into a message as the value of a header.
+// A header value that can be written into a message.
 class SIP_Generic_Parameter {
 public:
     virtual sip_header get_header_index() const = 0;
@@ -22,7 +22,7 @@ public:
 // The values of one row, in their order: for (std::string_view via : message.headers(row)).
 class sip_header_values {
 public:
-    static constexpr size_t capacity = 21; // further values of a row are never seen
+    static constexpr size_t capacity = 21; // further values of a row are ignored
 
     void add(std::string_view value) { values_.at(size_++) = value; }
     size_t size() const { return size_; }
@@ -48,17 +48,17 @@ struct sip_message_options {
     bool trace = false;   // the text and the allocation counters go to the debug output
 };
 
-// What all live messages hold.
+// Totals of all existing messages.
 struct sip_message_allocations {
     unsigned messages = 0;
     unsigned alloc_size = 0; // the sum of their buffer sizes
     unsigned alloc_size_max = 0;
 };
 
-// The start line and all header values lie in one buffer of a fixed size. Every value that comes
-// back is closed by a zero and valid as long as the message, unless its row is replaced; the To
-// value also ends with the next add_to_tag or set_to_display_name. CR and LF in a text that is
-// stored become blanks, so that no value can begin a line of its own.
+// The start line and all header values are in one buffer of a fixed size. Returned values are
+// zero-terminated, and valid as long as the message, unless their row is replaced. The To value is
+// also invalid after add_to_tag or set_to_display_name. CR and LF in stored texts become blanks, so
+// that no value can start a new line.
 class SIPMessage {
 public:
     MEM_CLASS(SIPMessage, "SIPMessage");
@@ -66,7 +66,7 @@ public:
     enum class message_kind : uint8_t { request, response, unknown };
     static constexpr size_t max_size = 8192;
 
-    // With room for so many characters; 0 asks for the most.
+    // With room for `length` characters; 0: the maximum.
     explicit SIPMessage(size_t length = 0, sip_message_options options = {});
     SIPMessage(const SIPMessage&) = delete;
     SIPMessage& operator=(const SIPMessage&) = delete;
@@ -75,7 +75,7 @@ public:
     static const sip_message_allocations& allocations();
     size_t size() const { return buffer_.size(); }
     size_t used() const { return used_; }
-    void fit(); // gives back what it doesn't use; its values move, now and when it grows again
+    void fit(); // frees unused memory; moves the values, now and when the buffer grows again
 
     // ---- Reading
 
@@ -94,39 +94,41 @@ public:
     size_t count_header(sip_header row) const;
     bool has_header(sip_header row) const { return count_header(row) > 0; } // even an empty one
 
-    // ---- Building. What doesn't fit the buffer is left out, with false and a debug line.
+    // ---- Building. Without enough room nothing is added: false, and a debug line.
 
     void set_request_line(sip_method method, str::view uri);
-    // The code must be one that sip_reason_phrase knows, whose phrase stands for an empty reason.
+    // The code must be known to sip_reason_phrase, whose phrase replaces an empty reason.
     void set_status_line(unsigned code, str::view reason = {});
 
     bool add_header(sip_header row, str::view value);    // an empty value too
     bool add_header(sip_header row, const char* value) { // but not null
         return value && add_header(row, str::view(value));
     }
-    bool add_header(sip_header row, const std::same_as<text> auto& value) { // nor none
+    bool add_header(sip_header row, const std::same_as<text> auto& value) { // likewise
         return add_header(row, value.or_null());
     }
     bool add_parameter(const SIP_Generic_Parameter& parameter);
-    // Overwrites the row's first value where the new one is no longer, else replaces the whole row.
+    // Overwrites the row's first value if the new one isn't longer, else replaces the whole row.
     bool replace_header(sip_header row, str::view value);
     bool replace_parameter(const SIP_Generic_Parameter& parameter);
     void copy_header(const SIPMessage& source, sip_header row); // all its values
 
-    // Authorization or Proxy-Authorization, sent before all other headers; it needs no room.
+    // Authorization or Proxy-Authorization. Sent before all other headers, and needs no room in the
+    // buffer.
     void set_auth_header(sip_header row, str::view value);
-    // Whole lines, sent behind all other headers; see sip_raw_header_line for those that aren't.
+    // Whole lines, sent after all other headers. Use sip_raw_header_line for fields that a peer has
+    // chosen.
     void set_raw_headers(str::view lines);
 
-    // These make a text that stands for the To header from then on; false without a To.
+    // These make a text that replaces the To header from then on. False if there is no To.
     bool add_to_tag(uint32_t tag);
     bool set_to_display_name(str::view name); // false for an empty one
 
     // ---- The body
 
-    // Both add Content-Type and Content-Length; for an empty body nothing, with false.
+    // Both also add Content-Type and Content-Length. An empty body adds nothing, and returns false.
     bool set_body(const SIP_Body& body);
-    bool set_body_text(str::view body, str::view content_type = {}); // SDP unless told
+    bool set_body_text(str::view body, str::view content_type = {}); // default: SDP
     size_t append_body_data(byte_view bytes);                        // the new length of the body
     size_t append_body_packet(const packet& bytes);                  // the bytes added
 
@@ -140,8 +142,8 @@ public:
 
     // ---- On the wire
 
-    // False when there is no start line to read. The packet's sort key is the length of its header
-    // block without the line ends that close it; with 0 the block ends at the first empty line.
+    // False if there is no readable start line. The packet's sort key is the length of its header
+    // block, without the line ends that close it. 0: the block ends at the first empty line.
     bool decode(packet received);
     bool validate() const;     // a debug line names the first mandatory field that is missing
     bool encode(packet& into); // false, and nothing written, when it is invalid or too long
@@ -192,8 +194,8 @@ private:
 // without one, and at most 0xffffffff.
 uint32_t sip_content_length(std::string_view header_block);
 
-// "name: value" and CR LF for set_raw_headers, from fields that a peer chose. Empty for the headers
-// that route and frame a request, which nobody else may set (RFC 3261, section 19.1.5).
+// Makes a line "name: value" with CR LF for set_raw_headers, from fields chosen by a peer. Empty
+// for headers that route or frame a request, which a peer must not set (RFC 3261, section 19.1.5).
 std::string sip_raw_header_line(str::view name, str::view value);
 
 } // namespace tarv_os

@@ -30,7 +30,7 @@ static std::string_view unfolded(std::span<char> block) {
     return text;
 }
 
-// Lines without a colon are passed over.
+// Skips lines without a colon.
 static std::optional<sip_pair> next_header_field(std::string_view& lines) {
     while (const auto line = sip_next_line(lines))
         if (const auto field = sip_split_pair(*line, ':'))
@@ -48,7 +48,7 @@ uint32_t sip_content_length(std::string_view header_block) {
     return 0;
 }
 
-// Of the line end of the last header and the empty line, with which the packet begins.
+// Length of the last header's line end and the empty line, at the start of the packet.
 static int length_of_block_end(const packet& rest) {
     int start = 0, length = 0;
     return rest.find_empty_line(start, length) && start == 0 ? length : 0;
@@ -75,8 +75,8 @@ bool SIPMessage::decode(packet received) {
         trace_message_text("Recv", buffer_.data(), used_);
 
     const bool readable = parse(block);
-    // Else a datagram ends with its body (RFC 3261, section 18.3), whose type tells it from stray
-    // line ends.
+    // A datagram without Content-Length ends with its body (RFC 3261, section 18.3). A Content-Type
+    // distinguishes a body from stray line ends.
     if (datagram && !has_stored(sip_header::content_length) && has_stored(sip_header::content_type))
         return readable;
     const uint32_t announced = sip_number_or_zero(header(sip_header::content_length));
@@ -85,7 +85,7 @@ bool SIPMessage::decode(packet received) {
     return readable;
 }
 
-// The character behind the value has been read, and gives way to the zero.
+// The character after the value has been read already, so a zero can replace it.
 void SIPMessage::link_in_place(sip_header row, std::string_view value) {
     const size_t offset = value.data() - buffer_.data();
     buffer_[offset + value.size()] = 0;
@@ -98,7 +98,8 @@ bool SIPMessage::parse(size_t length) {
     std::string_view lines = unfolded(std::span(buffer_).first(length));
     if (!parse_start_line(sip_next_line(lines).value_or("")))
         return false;
-    // A header's name can't be that of a field of the start line: it would stand for a missing one.
+    // A header with the name of a start line field is unknown. Otherwise it could replace a missing
+    // one.
     while (const auto field = next_header_field(lines)) {
         const sip_header row = sip_header_index(field->name);
         link_in_place(row < sip_header::via ? sip_header::unknown : row, field->value);
@@ -167,7 +168,8 @@ std::string SIPMessage::header_text() const {
         const auto row = static_cast<sip_header>(i);
         for (size_t n = 0; n < count_header(row); ++n)
             write_line(row, header(row, n));
-        // Even where the buffer had no room for it: the body would pass for the next message.
+        // Written even if the buffer has no room for it. Otherwise the body would be taken for the
+        // next message.
         if (row == sip_header::content_length && !has_header(row) && !body_.empty())
             write_line(row, std::to_string(body_.length()));
     }

@@ -7,7 +7,7 @@ namespace tarv_os {
 constexpr uint8_t type_of_number_bits = 0x70;
 constexpr uint8_t international_type = 0x10;
 
-// As many digits as fit behind the length and so many further octets.
+// The digits that fit after the length octet and `octets` further ones.
 static std::string_view digits_that_fit(std::string_view text, size_t size, size_t octets) {
     constexpr size_t largest = 1 + UINT8_MAX; // what a length octet can announce
     const size_t room = std::min(size, largest);

@@ -1,6 +1,6 @@
-// Telephone numbers and names between the texts of SIP and the forms of the call layer.
+// Converts telephone numbers and names between SIP texts and the forms of the call layer.
 //
-// A size is the room for a party number with its length octet; digits beyond it are cut.
+// `size` is the room for a party number with its length octet. Digits beyond it are cut.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -21,7 +21,7 @@ party_number sip_text_to_q931(str::view text, size_t size = sip_number_size);
 party_number sip_digits_to_q931_presentation(str::view text, bool restricted,
                                              size_t size = sip_number_size);
 
-// The digits, behind a '+' when the number is international.
+// The digits, after a '+' if the number is international.
 std::string sip_q931_to_text(const party_number& number, size_t limit = str::no_limit);
 
 // The n-th number or name of an alias list in UTF-8; none when the list is shorter.

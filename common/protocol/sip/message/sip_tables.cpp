@@ -177,7 +177,8 @@ static size_t row_of_compact_name(char letter) {
     return std::ranges::find_if(sip_header_names, same) - std::begin(sip_header_names);
 }
 
-// Other names have the same hash, "Soutd" that of Route: it only says which row to compare.
+// The hash only selects the row to compare, as other names can have the same one: "Soutd" and
+// "Route".
 static size_t row_of_long_name(std::string_view name) {
     const size_t row =
         std::ranges::find(sip_header_hashes, sip_header_hash(name)) - sip_header_hashes.begin();
@@ -203,7 +204,7 @@ const char* sip_header_name(sip_header row, bool compact) {
 namespace {
 struct method_letters {
     const char* name;
-    size_t telling; // with the first letter, the one at this place tells the method from all others
+    size_t telling; // the first letter and the one at this index identify the method
 };
 } // namespace
 
@@ -493,7 +494,7 @@ const char* sip_diversion_reason_name(sip_diversion_reason reason) {
     return sip_diversion_reasons[reason];
 }
 
-// By the number that facilities give the reason.
+// Indexed by the number of the reason in facilities.
 constexpr std::array sip_redirect_reasons = {
     sip_diversion_reason::unknown, sip_diversion_reason::unconditional,
     sip_diversion_reason::user_busy, sip_diversion_reason::no_answer};

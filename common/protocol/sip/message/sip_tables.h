@@ -1,5 +1,5 @@
 // The vocabulary of SIP: headers, methods, response codes, body types, option tags and event
-// packages as small numbers, and their texts. Names that come back are constants closed by a zero.
+// packages as small numbers, and their texts. Returned names are zero-terminated constants.
 #pragma once
 
 #include "common/lib/str.h"
@@ -206,7 +206,7 @@ enum class sip_method : uint8_t {
     benotify,
 };
 
-sip_method sip_method_id(str::view token);      // by the capitals that tell the methods apart
+sip_method sip_method_id(str::view token); // compares only the letters that distinguish the methods
 const char* sip_method_name(sip_method method); // null for none
 
 enum class sip_scheme : uint8_t { none, sip, sips, tel, fax, modem, cid, other };
@@ -330,7 +330,7 @@ enum class sip_option_tag : uint8_t {
 };
 using sip_option_tag_set = sip_set<sip_option_tag>;
 
-sip_option_tag sip_option_tag_id(str::view text);    // only the first letter's case counts
+sip_option_tag sip_option_tag_id(str::view text);    // ignores case, except for the first letter
 const char* sip_option_tag_name(sip_option_tag tag); // empty for none
 
 // ---- Event packages
@@ -393,7 +393,7 @@ sip_diversion_reason sip_redirect_reason_to_diversion(unsigned reason);
 enum class sip_reason_protocol : uint8_t { sip, q850, redirection, preemption };
 
 const char* sip_reason_protocol_name(sip_reason_protocol protocol);
-// What a Reason header says of a cause; none for one outside the protocol's table.
+// The text of a cause in a Reason header; none if the protocol's table doesn't have the cause.
 std::optional<std::string> sip_cause_text(sip_reason_protocol protocol, unsigned cause);
 
 enum class sip_priority : uint8_t { none, non_urgent, normal, urgent, emergency };

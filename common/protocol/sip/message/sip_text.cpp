@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// From that position on; empty for one behind the end.
+// The text from this position on; empty if the position is after the end.
 static std::string_view text_from(std::string_view text, size_t position) {
     return text.substr(std::min(position, text.size()));
 }
@@ -21,7 +21,7 @@ static size_t closing_quote(std::string_view text, size_t opening) {
     return text.npos;
 }
 
-// "Anna" <sip:a@b>;c="d" begins and ends with a quote too, but not with a pair.
+// "Anna" <sip:a@b>;c="d" begins and ends with a quote, too, but these aren't a pair.
 std::string_view sip_trim(str::view untrimmed, std::string_view characters, sip_quotes quotes) {
     const std::string_view text = str::trim(untrimmed, characters);
     const bool quoted = (text.starts_with('"') || text.starts_with('\'')) &&
@@ -29,7 +29,7 @@ std::string_view sip_trim(str::view untrimmed, std::string_view characters, sip_
     return quoted && quotes == sip_quotes::remove ? text.substr(1, text.size() - 2) : text;
 }
 
-// The last character of what opens at this position: that position itself where nothing opens.
+// The position of the closing character, if one opens at this position; otherwise this position.
 static size_t end_of_enclosed(std::string_view text, size_t at) {
     switch (text[at]) {
     case '"':
@@ -45,7 +45,7 @@ static size_t end_of_enclosed(std::string_view text, size_t at) {
     }
 }
 
-// Most characters neither separate nor open anything, whatever the separators.
+// Letters and digits never separate or open anything, so they can be skipped quickly.
 static bool is_letter_or_digit(char c) {
     return str::char_classes[static_cast<uint8_t>(c)] &
            (str::upper_letter | str::lower_letter | str::digit);
@@ -83,7 +83,8 @@ std::string_view sip_first_token(str::view text, std::string_view separators) {
     return sip_next_token(text, separators).value_or("");
 }
 
-// Stretch by stretch, or a text that has only one of the two would be searched whole for each line.
+// Searches in stretches. Otherwise a text with only CR or only LF would be searched to its end for
+// each line.
 static size_t find_line_end(std::string_view text) {
     constexpr size_t stretch = 128;
     for (size_t at = 0; at < text.size(); at += stretch) {
@@ -128,7 +129,7 @@ std::string sip_remove_backslashes(str::view text) {
     return plain;
 }
 
-// A backslash is never the last that fits: it would take the closing quote for its character.
+// Never cuts after a backslash: it would escape the closing quote.
 std::string sip_escape_quoted(str::view text, size_t limit) {
     std::string escaped;
     for (const char c : text) {
@@ -180,9 +181,9 @@ std::u16string sip_unescape_to_ucs2(str::view text, size_t limit) {
     return str::utf8_to_ucs2(str::url_decode(text, sip_header_limit), limit);
 }
 
-// ---- The pieces of a From, To or Contact value
+// ---- Parts of a From, To or Contact value
 
-// A quote that is never closed is a character like any other.
+// A quote that is never closed counts as an ordinary character.
 static size_t find_unquoted(std::string_view text, std::string_view wanted) {
     for (size_t at = 0; at < text.size(); ++at) {
         if (str::is_one_of(text[at], wanted))

@@ -1,5 +1,5 @@
-// Taking SIP texts apart. Nothing here changes its input; the views that come back lie in it, and
-// are not closed by a zero. A limit counts characters.
+// Parsing of SIP texts. No function changes its input. Returned views point into it, and aren't
+// zero-terminated. Limits count characters.
 #pragma once
 
 #include "common/lib/str.h"
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-constexpr size_t sip_header_limit = 511; // characters of a header value or a URI that count
+constexpr size_t sip_header_limit = 511; // characters read from a header value or a URI
 
 // ---- Tokens and lines
 
@@ -18,9 +18,9 @@ enum class sip_quotes : uint8_t { keep, remove }; // one enclosing pair of '"' o
 std::string_view sip_trim(str::view text, std::string_view characters = str::white_space,
                           sip_quotes quotes = sip_quotes::keep);
 
-// The text up to the next separator, trimmed and without enclosing quotes; none for an empty
-// cursor. The cursor moves behind all separators and blanks that follow. Separators within quotes
-// or any of (), <> and [] don't count; where these are never closed the rest is the token.
+// The text up to the next separator, trimmed and without enclosing quotes; none if the cursor is
+// empty. The cursor moves past all following separators and blanks. Separators within quotes, (),
+// <> and [] don't count; if one of these isn't closed, the token is the rest of the text.
 std::optional<std::string_view> sip_next_token(std::string_view& cursor,
                                                std::string_view separators);
 
@@ -54,7 +54,7 @@ std::optional<std::string_view> sip_next_line(std::string_view& cursor);
 struct sip_pair {
     std::string_view name, value;
 };
-// What stands before and behind the first separator, trimmed; none without the separator.
+// The trimmed texts before and after the first separator; none if there is no separator.
 std::optional<sip_pair> sip_split_pair(str::view text, char separator,
                                        sip_quotes quotes = sip_quotes::keep);
 
@@ -66,36 +66,36 @@ inline uint32_t sip_number_or_zero(str::view text) {
 
 // ---- Escaping
 
-std::string sip_remove_backslashes(str::view text); // what stands behind one is kept
+std::string sip_remove_backslashes(str::view text); // keeps the character after each backslash
 std::string sip_escape_quoted(str::view text, size_t limit = str::no_limit); // '\' and '"'
 
-// The user part of a URI, with %XX for what may not stand there.
+// Escapes the user part of a URI, with %XX for characters that aren't allowed there.
 std::string sip_escape_user(str::view text, size_t limit = str::no_limit);
 std::string sip_unescape(str::view text); // %00 is dropped, a '%' without two digits stays
-// As in URLs, '+' for a blank included.
+// As in URLs: '+' also becomes a blank.
 std::u16string sip_unescape_to_ucs2(str::view text, size_t limit = str::no_limit);
 
-// ---- The pieces of a From, To or Contact value. Quoted display names are never searched.
+// ---- Parts of a From, To or Contact value. Quoted display names are never searched.
 
 struct sip_name_addr_parts {
-    std::string_view display_name; // as it stands, with quotes and blanks
+    std::string_view display_name; // unchanged, with quotes and blanks
     std::string_view uri;          // between the angle brackets
-    std::string_view parameters;   // all behind them
+    std::string_view parameters;   // everything after them
 };
 std::optional<sip_name_addr_parts> sip_split_name_addr(str::view text); // none without <>
 
-// Of "Al" <sip:al@host;user=phone?x=1>;tag=7 these give, in their order:
+// For "Al" <sip:al@host;user=phone?x=1>;tag=7 these functions return, in this order:
 //
 //     sip:al@host
 //     sip:al@host;user=phone
 //     <sip:al@host;user=phone?x=1>
-//     7, and empty without a tag
+//     7, or empty if there is no tag
 std::string_view sip_get_uri(str::view text, size_t limit = sip_header_limit);
 std::string_view sip_get_uri_with_params(str::view text, size_t limit = sip_header_limit);
 std::string_view sip_get_name_addr(str::view text, size_t limit = sip_header_limit);
 std::string_view sip_get_tag(str::view text, size_t limit = sip_header_limit);
 
-// From the '<' on; the whole text when it has none.
+// The text from the '<' on, or the whole text if there is none.
 std::string_view sip_skip_display_name(str::view text);
 
 } // namespace tarv_os

@@ -9,7 +9,7 @@ constexpr size_t max_uri_headers = 4;
 
 namespace {
 
-// What stands before and behind the first separator.
+// The texts before and after the first separator.
 struct uri_halves {
     uri_halves(std::string_view text, char separator)
         : before(text.substr(0, text.find(separator))) {
@@ -36,7 +36,7 @@ static sip_scheme scheme_named(std::string_view name) {
 // ---- SIP_URI
 
 bool SIP_URI::parse(str::view text) {
-    SIP_URI parsed; // the text may be one of our own
+    SIP_URI parsed; // the text may be one of our members
     const bool sound = parsed.read(text);
     *this = std::move(parsed);
     return sound;
@@ -151,7 +151,7 @@ sig_party SIP_URI::get_number(sip_number_options options) const {
         return {.number = sip_digits_to_q931(user, options.size)};
     std::u16string name = str::utf8_to_ucs2(user, options.name_limit);
     for (char16_t& character : name)
-        if (character > 0xff80) // a Latin-1 byte that its sender widened with the sign
+        if (character > 0xff80) // a Latin-1 byte that was sign-extended by its sender
             character -= 0xff00;
     return {.name = ucs2_text(name)};
 }

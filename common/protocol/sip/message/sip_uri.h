@@ -1,4 +1,4 @@
-// The addresses that a peer sends, taken apart.
+// Parsing of received addresses.
 #pragma once
 
 #include "common/protocol/sip/message/sip_number.h"
@@ -11,16 +11,16 @@ namespace tarv_os {
 struct sip_number_options {
     size_t size = sip_number_size;
     size_t name_limit = 64;
-    bool anonymous = false; // a restricted number without digits, whatever the URI says
+    bool anonymous = false; // gives a restricted number without digits, whatever the URI says
 };
 
-// A URI, or a display name and a URI in angle brackets; the first 511 characters count. It owns its
-// texts, and what the URI doesn't have is empty.
+// A URI, or a display name and a URI in angle brackets. Only the first 511 characters count. Owns
+// its texts. Missing parts are empty.
 class SIP_URI {
 public:
     SIP_URI() = default;
     explicit SIP_URI(str::view text) { read(text); }
-    bool parse(str::view text); // false when there is no address in it
+    bool parse(str::view text); // false if it contains no address
 
     bool is_sip() const { return scheme == sip_scheme::sip || scheme == sip_scheme::sips; }
     bool is_phone() const;                                            // user=phone
@@ -28,14 +28,14 @@ public:
 
     // The user as a number when it is one, else as a name.
     sig_party get_number(sip_number_options options = {}) const;
-    sig_party get_party() const; // the same, with no number rather than one without digits
+    sig_party get_party() const; // the same, but no number instead of one without digits
 
     ip_addr get_host_addr() const; // unspecified when the host is a name
     uint16_t get_port(uint16_t default_port) const;
     size_t get_user_length() const { return user.size(); }
 
     sip_scheme scheme = sip_scheme::other;
-    bool anonymous = false;   // the user or the display name said so, and is empty now
+    bool anonymous = false;   // the user or the display name was "anonymous", and is empty now
     std::string display_name; // without its quotes
     std::string user;         // with its escapes decoded
     std::string password;
@@ -54,7 +54,7 @@ public:
 
 private:
     bool read(std::string_view text);
-    std::string_view read_parameters(std::string_view part); // returns what stands before them
+    std::string_view read_parameters(std::string_view part); // returns the text before them
     void read_parameter(std::string_view parameter);
     void read_header(std::string_view header);
     void read_address(std::string_view address);
@@ -81,7 +81,7 @@ bool sip_is_sip_uri_utf8(str::view text);
 
 bool sip_has_domain_part(str::view text); // user@example.com
 
-// A URI that the call layer gave as a name, with its user part escaped.
+// A URI that the call layer passed as a name, with its user part escaped.
 std::string sip_uri_from_ucs2(std::u16string_view text, size_t limit = str::no_limit);
 
 } // namespace tarv_os

@@ -12,7 +12,7 @@ namespace tarv_os {
 
 namespace {
 
-// How a form shows a cause map, and how it sends its rows back.
+// The names in the configuration form for a cause map and its rows.
 struct cause_map_form {
     const char* element;
     const char* key;
@@ -68,7 +68,7 @@ void for_each_call(const sip& provider, call_side side, Action action) {
             action(*call);
 }
 
-// The channel makes a new key for each offer of a connected call.
+// Offers the media again with a new key.
 void re_key(sip_call& call) {
     sip_channel* channel = call.channel();
     if (call.app_media.type() != channels_type::local || !channel ||
@@ -81,7 +81,7 @@ void re_key(sip_call& call) {
                   .command = channels_command::proposal}});
 }
 
-// The settings of a phone, which mean nothing here, and an action for tests.
+// Accepts the settings of phones, which have no effect here, and an action for tests.
 packet run_command_words(const sip& provider, arguments words) {
     for (const std::string_view word : words) {
         if (word == "re_keying")

@@ -13,7 +13,7 @@ public:
     explicit sip_commands(sip& provider) : provider_(provider) {}
 
     void on_command(const module_event_cmd& e, serial* sender);
-    void on_config_result(); // to a line that stores the form
+    void on_config_result(); // the result of a line that stores the form
 
 private:
     packet answer(arguments words, serial* sender); // none: the answer comes later

@@ -12,7 +12,7 @@ namespace tarv_os {
 
 static module_of<sip> sip_kind("sip");
 
-// Scripts may count under this name too; no object of this system is kept there.
+// Scripts may count this memory class, too. No object uses it.
 [[maybe_unused]] static const mem_client& sip_context_class = mem_init("sip_context", 0);
 
 // ---- Life
@@ -32,7 +32,7 @@ sip::sip(const char* name, sip_start_line line)
     update(std::move(line));
 }
 
-// Interfaces and registrars first: their calls and endpoints still need the ports.
+// Deletes interfaces and registrars first: their calls and endpoints still need the ports.
 sip::~sip() {
     while (!children_.empty()) {
         serial_event_close oldest{children_.front().get()};
@@ -57,7 +57,7 @@ void sip::find_providers(const sip_start_line& line) {
     dns().use(reported(modman::find_serial(line.dns_provider.or_null()), "DNS"));
 }
 
-// Providers and protocol stay those of the first line.
+// Providers and protocol stay as in the first start line.
 bool sip::configure(arguments start_line) {
     update(sip_start_line(start_line));
     return true;
@@ -117,7 +117,7 @@ void sip::on_close(serial_event_close& e, serial*) {
         if (client->ended())
             client->port().endpoints.remove(*client);
         else
-            client->unregister(); // and so it closes again
+            client->unregister(); // this sends the event again
     }
 }
 
@@ -266,7 +266,7 @@ void sip::set_peer_name(signaling& of, const char* certificate_name) {
 }
 
 octets sip::protect_password(const char* password) {
-    if (str::view(password) == "********") // as forms show every password
+    if (str::view(password) == "********") // forms show all passwords like this
         debug::printf("SIP: Password is out of order!");
     return octets(sip_password::protect(password).protected_bytes());
 }

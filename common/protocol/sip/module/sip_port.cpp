@@ -1,4 +1,4 @@
-// The users of a port, and the search for the one to whom a new request belongs.
+// The users of a port, and the choice of the one that gets a new request.
 #include "common/protocol/sip/provider/sip_port.h"
 
 #include "common/protocol/sip/call/sip_call.h"
@@ -61,7 +61,7 @@ sip_call* sip_port::find_call(const sip_dialog_key& dialog, const sip_client* on
     return nullptr;
 }
 
-// When two phones behind a forking proxy answer, the second would wait for sound.
+// If two phones behind a forking proxy answer, ends the second call: it would stay silent.
 void sip_port::late_invite_response(const SIPMessage& response, const sip_destination& source) {
     const std::string_view callee = sip_get_tag(response.header(sip_header::to));
     for (const sip_call& call : calls_by_id.find(response.call_id())) {
@@ -75,7 +75,7 @@ void sip_port::late_invite_response(const SIPMessage& response, const sip_destin
 
 // ---- The owner of a new request
 
-// The one that stands first in the list of the port; either may be null.
+// The client that comes first in the port's list; either may be null.
 static sip_client* earlier_client(sip_client* one, sip_client* other) {
     return !one || (other && other->rank < one->rank) ? other : one;
 }
@@ -179,14 +179,14 @@ sip_client* sip_port::find_client_by_address(const sip_new_request& request) con
     return endpoints.find_by_sender(request.reply, from_uri_of(request.message));
 }
 
-// RFC 3261, section 11.1, RFC 3428 and RFC 3903: phones send these without one.
+// Phones send these without Contact (RFC 3261, section 11.1, RFC 3428 and RFC 3903).
 static bool needs_no_contact(sip_method method) {
     using enum sip_method;
     return method == options || method == message || method == publish;
 }
 
-// The user under whom a gateway calls, whose From may name anybody, or the sender of what has no
-// Contact.
+// The user on whose behalf a gateway calls, since its From may name anybody, or the sender of a
+// request without Contact.
 static std::string sending_user(const sip_new_request& request) {
     const SIPMessage& message = request.message;
     const bool contactless =

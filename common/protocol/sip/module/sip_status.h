@@ -1,4 +1,4 @@
-// What a SIP module answers to "info".
+// A SIP module's answer to the command "info".
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"

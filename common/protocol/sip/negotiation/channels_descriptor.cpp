@@ -16,12 +16,12 @@ uint32_t stream_bit(uint16_t number) {
     return 1u << number % 32;
 }
 
-// Gives each kind of media a stream, counted from 1 in the order in which they appear.
+// Numbers the streams: each kind of media gets one, counted from 1 in order of appearance.
 class stream_numbering {
 public:
     explicit stream_numbering(const channels& record) : record_(record) {}
 
-    // False for a coder of none of these kinds.
+    // False if the codec belongs to none of these kinds.
     bool assign(coder_entry& entry, std::initializer_list<uint64_t> kinds) {
         const auto kind =
             std::ranges::find_if(kinds, [&](uint64_t k) { return coder_among(k, entry.coder); });
@@ -48,7 +48,7 @@ private:
     uint16_t last_ = 0;
 };
 
-// Its entries with the payload types of RFC 3551, all marked when the record has just one profile.
+// The record's entries with static payload types (RFC 3551), marked as SRTP if all of them are.
 std::vector<coder_entry> entries_for_sdp(const channels& record) {
     const bool all_srtp = record.key.suite && !channels_has_srtp_alternatives(record);
     std::vector<coder_entry> entries = record.coders;
@@ -89,7 +89,7 @@ void channels_descriptor::set_offer(const channels& offer, str::view description
         add_srtp_alternatives();
 }
 
-// For peers that refuse a protected stream: the same audio on two streams, one plain.
+// Offers the same audio on two streams, with and without SRTP, for peers that refuse SRTP.
 void channels_descriptor::add_srtp_alternatives() {
     if (!channels_has_srtp_alternatives(record)) {
         const uint16_t stream = stream_numbering(record).unused();

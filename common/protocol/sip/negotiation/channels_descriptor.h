@@ -1,4 +1,4 @@
-// What one side has said of its media.
+// The media description of the peer or the call layer.
 #pragma once
 
 #include "common/media/sdp/sdp.h"
@@ -8,7 +8,7 @@ namespace tarv_os {
 
 enum class sip_side : uint8_t { network, app }; // the peer, and the call layer
 
-// A channels record with its part in the exchange, and the SDP that it came from.
+// A channels record with its role in the exchange, and the SDP text that goes with it.
 class channels_descriptor {
 public:
     enum class role_id : uint8_t { none, offer, answer };
@@ -20,28 +20,28 @@ public:
     bool empty() const { return record.coders.empty(); }
     bool is_srtp_stream(uint16_t number) const;
 
-    // Each numbers the streams and leaves the role as it is.
+    // Both number the streams and leave the role unchanged.
     void set_offer(const channels& offer, str::view sdp = {}, bool srtp_alternatives = false);
     void set_answer(const channels& answer, str::view sdp = {});
 
-    void copy_from(const channels_descriptor& other); // role, coders, key and candidates
+    void copy_from(const channels_descriptor& other); // role, codecs, key and candidates
     void keep_srtp_variant(bool srtp);
     void drop_srtp();
-    void clear(); // coders and SDP text; the role stays
+    void clear(); // codecs and SDP text; the role stays
     void next_version() { ++version; }
 
     bool set_sdp(str::view description); // false for an empty or overlong one
-    packet get_sdp() const;              // none without a text
+    packet get_sdp() const;              // empty if there is no SDP text
     void dump() const;
 
     channels record;
     role_id role = role_id::none;
-    uint64_t id = 0, version = 0; // of the SDP session
-    text sdp;                     // from which it was made
+    uint64_t id = 0, version = 0; // from the origin line of the SDP
+    text sdp;                     // the SDP text of the record; may be empty
     bool srtp_alternatives = false;
-    uint32_t srtp_streams = 0; // bit n: stream n is the protected alternative of another
-    sdp::wording words;        // in that text
-    bool modifying = false;    // a switch to T.38, to which this side has added its audio coder
+    uint32_t srtp_streams = 0; // bit n: stream n has SRTP; may be 0 if all have it
+    sdp::wording words;        // names used in that text
+    bool modifying = false;    // an offer of T.38, to which we have added the current audio codec
 
 private:
     void take_all_but_coders(const channels& from, str::view description);

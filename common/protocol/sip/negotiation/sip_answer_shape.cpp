@@ -18,7 +18,7 @@ public:
     channels as_one_stream();
 
 private:
-    // Puts the answer's entries of those coders on that stream; false when there is none.
+    // Puts the answer's entries for these codecs on the stream. False if there are none.
     bool put(uint64_t coders, uint16_t stream, auto adjust) {
         bool any = false;
         for (coder_entry entry : answer_.coders) {
@@ -49,7 +49,7 @@ bool answer_shape::put_alternative(const coder_entry& offered) {
            });
 }
 
-// Of an answer that could take plain and protected audio only the protected one counts.
+// For an answer that accepts audio both with and without SRTP: keeps only the stream with SRTP.
 channels answer_shape::by_profile() {
     uint16_t last_stream = 0;
     for (coder_entry offered : offer_.record.coders) {
@@ -66,7 +66,7 @@ channels answer_shape::by_profile() {
 
 channels answer_shape::by_kind() {
     std::vector<uint64_t> unanswered{t38_coders, video_coders, audio_coders | audio_companions};
-    bool fax_alone = false; // the offer begins with T.38, and the answer takes it
+    bool fax_alone = false; // the offer begins with T.38, and the answer accepts it
     for (const coder_entry& offered : offer_.record.coders) {
         const auto found = std::ranges::find_if(
             unanswered, [&](uint64_t kind) { return coder_among(kind, offered.coder); });

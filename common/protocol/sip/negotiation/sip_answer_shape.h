@@ -1,13 +1,13 @@
-// An answer has the streams of its offer, in their order (RFC 3264, section 6). The call layer
-// knows nothing of streams.
+// An answer needs the streams of its offer, in the same order (RFC 3264, section 6), but the call
+// layer knows nothing of streams.
 #pragma once
 
 #include "common/protocol/sip/negotiation/channels_descriptor.h"
 
 namespace tarv_os {
 
-// The call layer's answer with its entries on the streams of the network's offer. A stream for
-// which it has nothing keeps an entry of the offer, without port.
+// Returns the answer with its entries on the streams of the peer's offer. A stream that it doesn't
+// cover keeps an entry of the offer with port 0, which refuses it.
 channels sip_shape_answer(const channels& answer, const channels_descriptor& offer);
 
 } // namespace tarv_os

@@ -14,7 +14,7 @@ static bool switches_to_fax(const sip_call& call) {
            sip_current_coder(call).coder != coder::t38udp;
 }
 
-// A relay needn't ask the other side while its coder stays, or when it can convert to the new one.
+// A relay can answer without the other leg if its codec stays or if it can convert to the new one.
 static bool relay_can_answer(const sip_call& call) {
     const sip_channel* channel = call.channel();
     if (!channel || call.app_media.type() != channels_type::relay)
@@ -28,14 +28,14 @@ static void answer_from_channel(sip_call& call) {
     call.channel()->media.answer();
 }
 
-// A far side without T.38 can only choose the present coder when the offer has it.
+// If the peer offers only T.38, adds the current codec, in case the other leg has no T.38.
 static void ask_call_layer(sip_call& call) {
     if (switches_to_fax(call) && !channels_has_audio(call.media.net().record))
         call.media.extend_peer_offer(sip_current_coder(call));
     call.app_media.give_channels();
 }
 
-// The last offer of the call layer comes again, as its answer.
+// Uses the call layer's last offer again as its answer.
 static void get_remote_answer(sip_call& call) {
     call.note("sip_call::get_remote_answer(0x%X)", call.call_number);
     call.send_to_call_user(
@@ -57,7 +57,7 @@ void sip_get_answer_for_reinvite(sip_call& call, bool retrieves_call) {
         return answer_from_channel(call);
     if (!relay_can_answer(call))
         return ask_call_layer(call);
-    // A paused channel answers when the retrieval lets it go on.
+    // A paused channel answers later, when the retrieval resumes it.
     if (!retrieves_call || call.channel()->state() != sip_channel::state_id::paused)
         answer_from_channel(call);
 }

@@ -1,4 +1,4 @@
-// Who answers an offer of the peer: the channel, when the media end or are relayed here, or the
+// An offer of the peer is answered by the channel, if the media end or are relayed here, or by the
 // call layer.
 #pragma once
 
@@ -7,9 +7,9 @@
 namespace tarv_os {
 
 void sip_get_answer(sip_call& call); // for the PRACK or the ACK
-// These may retrieve the call, which ends a hold.
+// The peer's offer may also retrieve the call from hold.
 void sip_get_answer_for_reinvite(sip_call& call, bool retrieves_call);
 void sip_get_answer_for_update(sip_call& call, bool retrieves_call);
-void sip_get_offer(sip_call& call); // the peer wants one
+void sip_get_offer(sip_call& call); // for an offerless re-INVITE
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// What the call layer gets of an exchange.
+// Passes offers and answers of the peer to the call layer.
 #include "common/protocol/sip/negotiation/sip_app_media.h"
 
 #include "common/protocol/sip/call/sip_call.h"
@@ -14,7 +14,7 @@ static const char* role_name(const channels_descriptor& side) {
     return side.offers() ? "offer" : side.answers() ? "answer" : "null";
 }
 
-// Of two streams of sound, as phones offer them with and without SRTP, one may be closed.
+// Phones that offer audio twice, with and without SRTP, may close one of the streams: drops that.
 static channels without_closed_sound(channels record) {
     const auto is_sound = [](const coder_entry& entry) {
         return coder_among(audio_coders, entry.coder) || entry.coder == coder::dtmf;

@@ -1,4 +1,4 @@
-// The call layer's side of the exchange: its channels come and go in events.
+// The call layer's side of the exchange. Its channels travel in call events.
 #pragma once
 
 #include "common/protocol/sip/negotiation/sip_call_media.h"
@@ -6,15 +6,16 @@
 
 namespace tarv_os {
 
-// What the exchange keeps of the call layer's last channels beside their description.
+// The call layer's last channels, apart from their description.
 struct sip_app_channels {
     channels_type type = channels_type::none; // LOCAL, REMOTE or RELAY once it is known
     channels_descriptor offer{sip_side::app}; // the last PROPOSAL
-    channels_command wanted_answer = channels_command::select; // of the peer; none: it has chosen
-    bool had_sdp = false;    // the last event, whether or not it had channels
-    bool no_address = false; // which is why this side only sends
-    bool pauses = false;     // the party there has taken its media down
-    bool moved = false;      // the next ones are news, whatever they say
+    // The command for the peer's answer; none if the call layer has chosen already.
+    channels_command wanted_answer = channels_command::select;
+    bool had_sdp = false;    // the last event brought SDP, with or without channels
+    bool no_address = false; // the channels had none, so we only send
+    bool pauses = false;     // the other party has closed its media for now
+    bool moved = false;      // the next channels count as new, even if they are the same
 };
 
 class sip_app_media {
@@ -25,25 +26,25 @@ public:
     bool is_local() const { return media_end_here(last_.type); }
     const channels_descriptor& last_offer() const { return last_.offer; }
     bool had_sdp() const { return last_.had_sdp; }
-    // It answers no offer of the peer before it goes on. Only what was open then may get an answer.
+    // The other party has closed its media for now. It answers no new offer until it resumes.
     bool pauses() const { return last_.pauses; }
-    // Else it doesn't hear what the peer has said last.
+    // False if the call layer doesn't learn the peer's latest description.
     bool listens() const { return !last_.pauses && last_.wanted_answer != channels_command::none; }
 
     void begin_exchange() { last_.wanted_answer = channels_command::select; }
 
     enum class result : uint8_t { nothing, processed, awaits_ports };
-    // What an event says of media enters the exchange: sip_app_media_in.cpp. The event that must
-    // come before this one can pass, or null.
+    // Takes the media of an event into the exchange (sip_app_media_in.cpp). Returns the type of the
+    // event that must come first, or null.
     const event_type* take(event& e);
 
-    // What the exchange has for the call layer joins an event on its way there. False: the event
-    // was to bring channels, and there are none.
+    // Adds the peer's channels to an event on its way to the call layer. False if the event needs
+    // channels and there are none.
     bool complete(event& e);
-    call_media channels_out(); // without channels when there is nothing to give
+    call_media channels_out(); // empty if the call layer is due none
     void give_channels();      // SIG_CHANNELS, filled from channels_out() when it passes
 
-    void offer_music(); // all that was said is forgotten, and the peer only listens
+    void offer_music(); // forgets both descriptions; the peer will only receive
     void expect_news() { last_.moved = true; }
 
 private:

@@ -1,4 +1,4 @@
-// How the channels of the call layer enter the exchange of a call.
+// Takes the call layer's channels into the exchange of a call.
 #include "common/protocol/sip/negotiation/sip_app_media.h"
 
 #include "common/lib/enum_words.h"
@@ -14,7 +14,7 @@ namespace tarv_os {
 
 namespace {
 
-// The steps that one set of channels takes. Each may have the result, which ends them.
+// Runs one set of channels through a series of steps. A step that returns a result ends the series.
 class channels_intake {
 public:
     using result = sip_app_media::result;
@@ -111,7 +111,7 @@ channels_intake::result channels_intake::take() {
     return result::processed;
 }
 
-// ---- Whether they come at the right time
+// ---- Channels that come at an unexpected time
 
 channels_intake::outcome channels_intake::meet_open_transaction() {
     const sip_call_invites& open = call_.invites;
@@ -147,7 +147,7 @@ channels_intake::outcome channels_intake::meet_open_transaction() {
     return result::nothing;
 }
 
-// The other party has answered without media, as conferences do first. Its offer follows.
+// The other party has answered without media, as conferences do at first. Its offer follows.
 channels_intake::outcome channels_intake::meet_closed_streams() {
     const std::vector<coder_entry>& coders = record_.coders;
     const bool closed = !coders.empty() && entry_has_address(coders.front()) &&
@@ -161,7 +161,7 @@ channels_intake::outcome channels_intake::meet_close() {
     if (command_ != close)
         return {};
     if (call_.state() == sip_call_state::suspended && is(await_offer, sip_side::app)) {
-        // The peer that holds the call must get some offer, and may take none without a key.
+        // The holding peer has asked for an offer, and may accept none without an SRTP key.
         constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
         constexpr uint16_t packet_time = 20, usual_rtp_port = 5004;
         record_.coders = {{.coder = sip_current_coder(call_).coder,
@@ -184,7 +184,7 @@ channels_intake::outcome channels_intake::meet_close() {
     return {};
 }
 
-// An answer to no offer means that the call layer has other media now: the network must offer.
+// An answer without an offer means that the call layer has other media now: ask the peer to offer.
 channels_intake::outcome channels_intake::meet_unasked_select() {
     const uint16_t first = channels_first_coder(record_);
     const bool relays_fax = record_.type == channels_type::relay && coder_among(t38_coders, first);
@@ -192,7 +192,7 @@ channels_intake::outcome channels_intake::meet_unasked_select() {
     if (command_ != select || !media_.is_idle() || relays_fax)
         return {};
     const bool goes_silent = !first && record_.type == channels_type::remote;
-    if (call_.hold.mode() != sdp::direction::sendrecv) { // the network has nothing to offer now
+    if (call_.hold.mode() != sdp::direction::sendrecv) { // on hold, the peer has nothing to offer
         last_.pauses |= goes_silent;
         return {};
     }
@@ -206,9 +206,9 @@ channels_intake::outcome channels_intake::meet_unasked_select() {
     return {};
 }
 
-// ---- What they say
+// ---- Contents of the channels
 
-// Other stacks number their entries, not their streams.
+// Other protocol stacks number entries in place of streams: drops those numbers.
 void channels_intake::drop_positions() {
     uint16_t position = 0;
     const bool positions = std::ranges::all_of(
@@ -230,7 +230,7 @@ channels_intake::outcome channels_intake::prepare_local_media() {
         return result::awaits_ports;
 
     const media_transport& here = channel_.media.transport();
-    if (!here.rtp_port) // on hold; the offer has what was there
+    if (!here.rtp_port) // none on hold: the record keeps its addresses
         return {};
     const bool had_fingerprint = channels_has_fingerprint(record_);
     record_.audio = here.audio;
@@ -240,7 +240,7 @@ channels_intake::outcome channels_intake::prepare_local_media() {
     return {};
 }
 
-// The IP stack is asked anew where the peer is: scripts expect that question, too.
+// Asks the IP stack again whether the peer is local: scripts expect this second question, too.
 void channels_intake::apply_preferences() {
     const coder_config& preferred = channel_.get_preferences(sdp::first_addr(net_.record));
     if (!preferred.coder)
@@ -282,7 +282,7 @@ void channels_intake::clean_coders() {
         channels_remove_video(record_);
 }
 
-// ---- Whether they are news
+// ---- Comparison with earlier channels
 
 const char* source_name(channels_type type) {
     static constexpr enum_words<channels_type> names{"NONE", "LOCAL",   "REMOTE", "RELAY",
@@ -355,7 +355,7 @@ channels_intake::outcome channels_intake::meet_earlier_channels() {
     return result::nothing;
 }
 
-// The network needn't hear of it; the call layer gets what the network has said before.
+// Answers repeated channels with the peer's last description. The peer needn't know.
 void channels_intake::meet_repetition() {
     call_.note("sip_call::channels_in(0x%X) Already have this descriptor ...", call_.call_number);
     if (command_ == select && is(await_answer, sip_side::app))
@@ -396,13 +396,13 @@ void channels_intake::adopt_source() {
         call_.hold.change_mode(sdp::direction::sendrecv);
 }
 
-// ---- Their part in the exchange
+// ---- Offer and answer
 
 void channels_intake::take_as_offer(channels_descriptor& into) const {
     into.set_offer(record_, sdp_, call_.provider.settings.separate_encryption);
 }
 
-// The call layer gets the network's offer once more, and as much time again.
+// Gives the peer's offer to the call layer again, with the full time for an answer.
 void channels_intake::offer_again() {
     sip_late_answer& answer = call_.late_answer;
     const bool is_due = answer.is_due();
@@ -431,7 +431,7 @@ void channels_intake::take_awaited_offer() {
     if (command_ == request)
         return media_.set_offerer(sip_side::network);
     take_as_offer(app_);
-    if (app_.empty()) { // so the first INVITE asks the network for an offer
+    if (app_.empty()) { // the first INVITE will ask the peer for an offer
         if (call_.state() == sip_call_state::idle)
             media_.set_offerer(sip_side::network);
         return;
@@ -458,7 +458,7 @@ void channels_intake::take_app_answer() {
     call_.postponed_channels.drop_if_told(record_);
     const srtp_key key_before = app_.record.key;
     app_.record = sip_shape_answer(record_, net_);
-    // H.323 phones tell their key only once.
+    // H.323 phones send their key only once.
     if (!app_.record.key.suite && key_before.suite == net_.record.key.suite && !app_.empty() &&
         call_.agreement.is_where_it_was(app_.record.coders.front()))
         app_.record.key = key_before;
@@ -497,7 +497,7 @@ const event_type* sip_app_media::take(event& e) {
     return take_channels(given) == result::awaits_ports ? &private_event_media::type : nullptr;
 }
 
-// A SIG_SETUP has brought no offer: either the network is to make one, or SIG_CHANNELS follows.
+// A SIG_SETUP has brought no offer: either the peer must make one, or SIG_CHANNELS follows.
 const event_type* sip_app_media::await_first_offer(const packet& request) {
     const sip_channel& channel = *call_.channel();
     if (request)

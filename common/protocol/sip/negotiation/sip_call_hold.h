@@ -1,4 +1,4 @@
-// In which direction the media of a call flow, and who holds whom.
+// The direction of a call's media, and its hold state.
 #pragma once
 
 #include "common/media/sdp/sdp.h"
@@ -13,32 +13,33 @@ public:
 
     sdp::direction mode() const { return mode_; }
     void change_mode(sdp::direction next);
-    void apply_to_channel(); // the exchange of offer and answer has moved on
+    void apply_to_channel(); // after each step of the exchange
 
     void peer_offers(sdp::direction offered);
     void peer_answers(sdp::direction answered);
     void peer_retrieves();
     void take_facility(const event& facility); // a hold or a retrieval by the call layer
 
-    // What the peer knows of the other party, who holds him. His own offers don't change that.
+    // How the peer was notified that the other party holds it. Its own offers don't change this.
     enum class notice : uint8_t {
         none,
-        in_sdp,  // "sendonly"
-        by_hold, // he is held here, only to tell him so
+        in_sdp,  // by "a=sendonly"
+        by_hold, // by holding it here, too
     };
     notice told() const { return told_; }
     void note_told(notice what) { told_ = what; }
-    void note_told(const text& sdp) { // which may come from him who holds
+    void note_told(const text& sdp) { // the text may come from the holding party
         if (str::contains(sdp.view(), "a=sendonly"))
             told_ = notice::in_sdp;
         else if (told_ == notice::in_sdp && str::contains(sdp.view(), "a=sendrecv"))
             told_ = notice::none;
     }
 
-    // The next offer ends a hold, whatever else it says.
+    // The call layer's next offer ends the hold, whatever its media.
     void retrieve_with_offer() { offer_retrieves_ = true; }
     bool take_retrieve() { return std::exchange(offer_retrieves_, false); }
-    // It was put on hold while the peer only sent: its retrieval must tell the call layer so.
+    // The peer only sent when the call was put on hold. The call layer is notified if the peer also
+    // receives after the retrieval.
     bool take_retrieve_notify() { return std::exchange(retrieve_notify_due_, false); }
 
 private:

@@ -63,7 +63,7 @@ void sip_call_media::await_app_offer() {
 void sip_call_media::keep_asked_offer_plain() {
     const channels& peer = net().record;
     const bool has_keys = offers_srtp() || channels_has_fingerprint(app().record) ||
-                          str::contains(app().sdp.view(), "a=crypto"); // of a suite without a name
+                          str::contains(app().sdp.view(), "a=crypto"); // of an unknown suite
     if (has_keys && said_.app.offers() && channels_has_audio(said_.agreed) && !peer.key.suite &&
         !channels_has_fingerprint(peer) && !call_.client()->peer.same_make())
         drop_srtp();
@@ -121,7 +121,7 @@ void sip_call_media::change_state(sip_media_state next, const char* reason) {
         channel->media.activate();
 }
 
-// ---- When a side says nothing
+// ---- Substitutes for a missing description
 
 bool sip_call_media::speak_for_peer(const coder_entry& coder) {
     if (!awaits_peer())
@@ -170,7 +170,7 @@ void sip_call_media::withdraw_peer_offer() {
     change_state(sip_media_state::idle);
 }
 
-// ---- Changes to what was said
+// ---- Changes to the descriptions
 
 void sip_call_media::extend_peer_offer(const coder_entry& coder) {
     said_.net.record.add_coder(coder);

@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-// An exchange runs through these in order. "Received" ones have not been handed on yet.
+// The states of an exchange, in order. "Received": not yet passed on to the other side.
 enum class sip_media_state : uint8_t {
     idle,
     await_offer,
@@ -19,8 +19,8 @@ enum class sip_media_state : uint8_t {
     answer_received,
 };
 
-// Who begins the handshakes of DTLS, when the peer leaves it open. Between the same two places both
-// sides keep their parts. Elsewhere it is who answers, as H.323 phones do.
+// The DTLS roles, if the peer leaves them open (RFC 5763). They stay while both media addresses
+// stay the same. After a move our side is the client, as H.323 phones are when they answer.
 class sip_handshake_parts {
 public:
     void agree(channels_descriptor& peer, const channels_descriptor& own);
@@ -31,16 +31,16 @@ private:
     bool peer_begins_ = false;
 };
 
-// What both sides of a call have said of their media. Only the parts that negotiate write it.
+// The descriptions of both sides of a call. Only the negotiating classes change them.
 struct sip_descriptions {
     channels_descriptor net{sip_side::network};
-    channels_descriptor net_before{sip_side::network}; // its last offer
+    channels_descriptor net_before{sip_side::network}; // from before the latest offer
     channels_descriptor app{sip_side::app};
     sip_handshake_parts handshakes;
-    sip_session_streams streams;        // as the peer has said last
-    sip_session_streams streams_before; // for when that is refused
+    sip_session_streams streams;        // from the peer's latest description
+    sip_session_streams streams_before; // restored if that is refused
     bool message_session = false;       // instant messages in place of media
-    channels agreed;                    // what the peer had said when both sides agreed last
+    channels agreed;                    // the peer's key and codecs when both sides last agreed
 
     void clear() {
         net.clear();
@@ -48,8 +48,9 @@ struct sip_descriptions {
     }
 };
 
-// Where the exchange of a call stands, and what moves it on when a side says nothing. What they do
-// say comes by way of sip_call_sdp and sip_app_media; with both there, sip_media_agreement follows.
+// The state of a call's exchange, and substitutes for a side that gives no description.
+// Descriptions enter through sip_call_sdp and sip_app_media. Once both are there,
+// sip_media_agreement selects the codecs.
 class sip_call_media {
 public:
     sip_call_media(sip_call& call, sip_descriptions& said) : call_(call), said_(said) {}
@@ -59,38 +60,37 @@ public:
 
     sip_media_state state() const { return state_; }
     bool is_idle() const { return state_ == sip_media_state::idle; }
-    // In that state, and what it speaks of is that side's: is(await_answer, network) waits for the
-    // network's answer.
+    // True in that state if that side's offer or answer is meant: is(await_answer, network) waits
+    // for the peer's answer.
     bool is(sip_media_state state, sip_side whose) const;
     bool awaits_peer() const;          // its offer or its answer
-    bool awaits_app() const;           // the same of the call layer
-    bool peer_insists_on_srtp() const; // it has offered sound, but none in the clear
+    bool awaits_app() const;           // the call layer's offer or answer
+    bool peer_insists_on_srtp() const; // it offers audio, but only with SRTP
 
-    // A step back, other than to idle, needs a reason.
+    // Going back to an earlier state, other than idle, needs a reason.
     void change_state(sip_media_state next, const char* reason = nullptr);
     void set_offerer(sip_side offerer); // and the other side answers
-    void await_app_offer();             // what both sides have said is forgotten
-    void offer_mode();                  // the next offer is the last one in another direction
-    // The call layer's offer or answer has left for the network. Nothing in other states.
+    void await_app_offer();             // forgets both descriptions
+    void offer_mode(); // the next offer repeats the last one with another direction
+    // The call layer's offer or answer has been sent to the peer. Does nothing in other states.
     void offer_sent();
     void answer_sent();
 
-    // For a peer that has said nothing usable: the coder is its offer or its answer, whichever is
-    // awaited. False when neither is.
+    // Takes the codec for the offer or answer that the peer failed to give. False if none is due.
     bool speak_for_peer(const coder_entry& coder);
     void speak_for_silent_peer();
-    void speak_for_app();       // the peer gets its own first coder back
-    void abandon_exchange();    // one that awaits the peer, without a word to the call layer
-    void withdraw_peer_offer(); // its re-INVITE was cancelled: all is as it was before
+    void speak_for_app();       // answers with the peer's own first codec
+    void abandon_exchange();    // only if it awaits the peer; the call layer isn't notified
+    void withdraw_peer_offer(); // after a CANCEL of its re-INVITE; restores the old state
     void extend_peer_offer(const coder_entry& coder);
 
-    // The offer was refused. False: it had no keys to drop.
+    // A refused offer may succeed without its SRTP keys.
     bool offers_srtp() const { return said_.app.record.key.suite != srtp_suite::none; }
     void drop_srtp() { said_.app.drop_srtp(); }
-    // An offer that the peer has asked for can't be refused, so it keeps a plain call plain.
+    // The peer can't refuse an offer that it has asked for, so a plain call stays without SRTP.
     void keep_asked_offer_plain();
     void move_local_media(const ip_addr& from, const ip_addr& to);
-    void forget_app() { said_.app.clear(); } // so that nothing passes for a repetition
+    void forget_app() { said_.app.clear(); } // so that the next channels count as new
     void forget_both() { said_.clear(); }
 
 private:

@@ -1,4 +1,4 @@
-// What a call says of its media.
+// Writes the SDP that a call sends.
 #include "common/protocol/sip/negotiation/sip_call_sdp.h"
 
 #include "common/protocol/sip/call/sip_call.h"
@@ -18,7 +18,7 @@ direction sip_call_sdp::direction_now() const {
         return direction::inactive;
     const sip_call_invites& open = call_.invites;
     if (call_.media.is(offer_received, sip_side::app) && (open.modifying() || open.update()))
-        return direction::sendrecv; // the peer has asked for all that this side can do
+        return direction::sendrecv; // the peer has asked for a full offer
     const bool holds =
         call_.state() == sip_call_state::holding && call_.hold.mode() == direction::inactive;
     if (holds && (call_.sig_app.has(sip_option::hold_with_zero_addr) ||
@@ -27,7 +27,7 @@ direction sip_call_sdp::direction_now() const {
     return call_.hold.mode();
 }
 
-// The peer's count only where sound stands twice: he may have a single one in another place.
+// The peer's streams count only if it has two for audio: a single one may have another number.
 uint32_t sip_call_sdp::srtp_streams() const {
     const std::vector<coder_entry>& coders = said_.app.record.coders;
     const auto is_sound = [](const coder_entry& entry) {
@@ -37,7 +37,7 @@ uint32_t sip_call_sdp::srtp_streams() const {
     const bool twice = std::any_of(first, coders.end(), [&](const coder_entry& entry) {
         return is_sound(entry) && entry.number != first->number;
     });
-    // Its key tells whether that is protected, unless only the ends know one.
+    // Its key tells whether a single stream is protected, unless only the endpoints know it.
     if (!twice &&
         (said_.app.record.key.suite || !said_.app.answers() || !said_.streams.have_only_srtp()))
         return 0;
@@ -82,8 +82,7 @@ sdp::options sip_call_sdp::options() const {
     return how;
 }
 
-// Phones may speak in a way that has no name here, such as Opus. Then only the text from the call's
-// other side can tell of it.
+// True if all audio codecs are unknown here, such as Opus: only the other leg's SDP describes them.
 static bool has_only_nameless_sound(const channels& record) {
     constexpr uint64_t named = audio_coders & ~coder_bit(coder::unknown_audio);
     return channels_has_audio(record) &&
@@ -100,7 +99,7 @@ std::string sip_call_sdp::origin() const {
 
 text sip_call_sdp::fitted(sip_sdp_text description, sip_session_streams::source from) const {
     using role = sip_session_streams::role;
-    // Who changes a description signs it: the peer may not look for news under an old version.
+    // A changed description gets our origin line: the peer may ignore changes under an old version.
     if (said_.streams.fit(description, from, said_.app.answers() ? role::answer : role::offer))
         description.set_origin(origin());
     return text(description.join());
@@ -124,9 +123,10 @@ text sip_call_sdp::describe_anew() const {
 
 text sip_call_sdp::describe() const {
     const channels& app = said_.app.record;
+    // Phones of the same vendor answer "RTP/SAVP" without a key.
     const bool has_no_key = said_.app.answers() && !app.key.suite &&
                             !channels_has_fingerprint(app) &&
-                            str::contains(said_.app.sdp.view(), "RTP/SAVP") && // as our phones say
+                            str::contains(said_.app.sdp.view(), "RTP/SAVP") &&
                             !str::contains(said_.app.sdp.view(), "a=crypto");
     if (said_.app.sdp.empty() || has_no_key)
         return describe_anew();

@@ -11,18 +11,18 @@ class sip_call_sdp {
 public:
     sip_call_sdp(sip_call& call, sip_descriptions& said) : call_(call), said_(said) {}
 
-    // What the peer says enters the exchange: sip_call_sdp_in.cpp.
+    // Takes the peer's SDP into the exchange (sip_call_sdp_in.cpp).
     enum class carrier : uint8_t { request, provisional, success, ack };
     enum class result : uint8_t { rejected, handled, no_change, unusable };
     result read(const char* description, carrier came_in, sip_reinvite_reason reason);
 
-    // What a message has to tell; none without coders. The first is for what the call layer has
-    // just said, in its own words if it gave some. Holds, and answers for which it isn't asked, are
-    // told by this side, as media flow now.
+    // The SDP for a message; empty without codecs. describe() passes on the call layer's latest
+    // description, as its own text if it gave one. describe_anew() writes one with the current
+    // direction, for holds and for answers that the call layer isn't asked for.
     text describe() const;
     text describe_anew() const;
-    text describe_for(sip_reinvite_reason reason) const; // in an INVITE of this side
-    // For a peer that has asked for an offer in his first INVITE, and will be asked for his.
+    text describe_for(sip_reinvite_reason reason) const; // for our INVITE
+    // Inactive audio, for an offerless INVITE while the call layer wants an offer from the peer.
     text describe_silence() const;
 
     // Instant messages in place of media.
@@ -35,7 +35,7 @@ private:
     sdp::options options() const;
     std::string origin() const;
     text fitted(sip_sdp_text description, sip_session_streams::source from) const;
-    bool app_tells_direction() const; // as media flow now: its words know nothing of holds
+    bool app_tells_direction() const; // its SDP text, unaware of holds, has the current direction
 
     sip_call& call_;
     sip_descriptions& said_;

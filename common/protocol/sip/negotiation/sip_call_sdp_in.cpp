@@ -1,4 +1,4 @@
-// How a description from the network enters the exchange of a call.
+// Takes SDP from the network into the exchange of a call.
 #include "common/protocol/sip/negotiation/sip_call_sdp.h"
 
 #include "common/protocol/sip/call/sip_call.h"
@@ -14,7 +14,7 @@ using sdp::direction;
 
 namespace {
 
-// One description from the network on its way into the exchange of a call.
+// Runs one description through the steps of the exchange.
 class sdp_intake {
 public:
     using carrier = sip_call_sdp::carrier;
@@ -32,7 +32,7 @@ private:
     bool decode(const char* description);
     bool is_request_for_renegotiation() const;
 
-    // These may have the result before the exchange is looked at.
+    // Both may return a result before the exchange is looked at.
     std::optional<result> look_at_offer();
     std::optional<result> look_at_answer();
     bool is_protected() const; // as both sides have agreed
@@ -48,7 +48,7 @@ private:
     void store_offer();
     void store_answer(const char* why = nullptr);
     void store_session();
-    void take_words(); // for an answer without an exchange
+    void take_words(); // for an answer that needs no exchange
 
     sip_call& call_;
     sip_call_media& media_;
@@ -110,7 +110,7 @@ bool sdp_intake::is_request_for_renegotiation() const {
     return false;
 }
 
-// An address of zeros puts on hold (RFC 2543).
+// An address of 0.0.0.0 means hold (RFC 2543).
 std::optional<sdp_intake::result> sdp_intake::look_at_answer() {
     if (record_.coders.empty() || entry_has_address(record_.coders.front())) {
         if (carrier_ == carrier::provisional && session_->audio_direction() == direction::inactive)
@@ -172,13 +172,13 @@ void sdp_intake::answer_inactive() {
     app_.keep_srtp_variant(srtp);
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
-        said_.agreed = {}; // a key is due when the sound comes back
+        said_.agreed = {}; // a key is needed when the audio resumes
     app_.next_version();
     call_.hold.peer_offers(direction_);
 }
 
-// With what the call layer has said last. That may have been an offer, with ways to encrypt that
-// this peer has declined.
+// Repeats the call layer's last description. If that was an offer, it loses the keying methods that
+// the peer has declined.
 sdp_intake::result sdp_intake::answer_as_before() {
     if (channels_has_audio(record_)) {
         if (app_.offers())
@@ -202,7 +202,7 @@ void sdp_intake::follow_direction() {
     if (media_.is(await_answer, sip_side::network)) {
         if (direction_ == direction::inactive && mode == direction::sendonly &&
             call_.state() == sip_call_state::connected)
-            return; // a peer that is held need not listen
+            return; // a held peer may answer "inactive"
         call_.hold.peer_answers(direction_);
         return app_.next_version();
     }
@@ -271,7 +271,7 @@ sdp_intake::result sdp_intake::take_request() {
 }
 
 void sdp_intake::take_response() {
-    // The INVITE has left without the offer that the call layer never gave.
+    // The INVITE was sent offerless, because the call layer gave no offer.
     if (media_.is(await_offer, sip_side::app) && call_.outgoing && !modifies())
         media_.set_offerer(sip_side::network);
 
@@ -291,7 +291,7 @@ void sdp_intake::take_response() {
     store_session();
 }
 
-// The peer has another address or key than the other side knows.
+// The peer's address or key differs from what the other leg knows.
 bool sdp_intake::has_moved() const {
     const channels& before = net_.record;
     if (record_.coders.empty() || before.coders.empty())
@@ -301,7 +301,7 @@ bool sdp_intake::has_moved() const {
            record_.audio.fingerprint != before.audio.fingerprint;
 }
 
-// Outside of an exchange: to a re-INVITE that only changed the direction, or from another fork.
+// An answer outside of an exchange: from another fork, or after a change of only the direction.
 void sdp_intake::take_late_answer() {
     const bool tell_other_side = call_.app_media.type() == channels_type::remote && has_moved();
     if (reason_ == sip_reinvite_reason::retrieve ||

@@ -132,7 +132,7 @@ coder_entry sip_current_coder(const sip_call& call) {
     const sip_channel* channel = call.channel();
     if (channel && channel->coders.audio().coder)
         return channel->coders.audio();
-    if (channel && channel->coders.saved_audio().coder) // local media rest during an exchange
+    if (channel && channel->coders.saved_audio().coder) // local media stop during an exchange
         return channel->coders.saved_audio();
     return {.coder = coder::g711a,
             .rate = narrowband_rate,

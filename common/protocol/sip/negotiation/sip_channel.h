@@ -32,12 +32,12 @@ public:
     sip_channel_preferences preferences;
     sip_channel_coders coders;
 
-    // ---- For its parts
+    // ---- For `media` and `pause`
 
-    sip_call* call() const; // null when another channel has taken its place there
+    sip_call* call() const; // null if the call has another channel now
     void change_state(state_id next);
     void media_closed();
-    // To the call, as if the call layer had sent them.
+    // Sends channels to the call as if they came from the call layer.
     void send_channels(packet channels, channels_command command);
 
     trace_switch note; // with the provider's "/dbg-trace"
@@ -59,7 +59,7 @@ private:
     bool close_requested_ = false;
 };
 
-// What to say in place of a peer that has said nothing: the channel's coder, else G.711.
+// The channel's codec, or else G.711: stands in for a description that the peer didn't give.
 coder_entry sip_current_coder(const sip_call& call);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The coders that a channel runs.
+// The codecs that a channel runs.
 #pragma once
 
 #include "common/protocol/sip/negotiation/sip_coder_selection.h"
@@ -16,7 +16,7 @@ public:
     void run(const sip_active_coders& agreed) { running_ = agreed; }
     void run_audio(const coder_entry& entry) { running_.audio = entry; }
     void rest() { saved_ = std::exchange(running_, {}); } // while an exchange is under way
-    void restore() {                                      // those before the last exchange
+    void restore() {                                      // to the codecs before the last exchange
         if (saved_.audio.coder)
             running_ = saved_;
     }

@@ -58,7 +58,7 @@ void sip_channel_pause::note_music_to(const ip_addr& addr, uint16_t port) const 
                       channel_coder_to_media_coder(music_coder_), addr, port);
 }
 
-// The call layer moves the call to other media: what was said before is void.
+// The call layer moves the call to other media, so all earlier descriptions are void.
 static void end_exchange(sip_call& call) {
     using enum sip_media_state;
     sip_call_media& media = call.media;
@@ -80,7 +80,7 @@ static void end_exchange(sip_call& call) {
         media.change_state(answer_received);
     else
         call.late_answer.give_now();
-    media.change_state(idle); // no SDP will be read of its responses
+    media.change_state(idle); // SDP in its responses will be ignored
     media.forget_both();
 }
 
@@ -129,12 +129,12 @@ void sip_channel_pause::on_start(channel_event_unpause_start& e) {
     channel_.send_bound(std::move(done));
 }
 
-// What the other side's channels mean for the call; none when it is the other's turn.
+// The command for the other side's channels; none if the other side must act.
 channels_command sip_channel_pause::resolve(sip_call& call, const channels& theirs,
                                             const unpause& ended) const {
     const bool ends_here = theirs.type == channels_type::local;
     if (theirs.type == channels_type::relay && channel_.preferences.general().exclusive)
-        return channels_command::proposal; // the preferences say all
+        return channels_command::proposal; // the preferred codec is the whole offer
     if (!theirs.coders.empty()) {
         if (!ended.gave_offer)
             return channels_command::proposal;
@@ -148,7 +148,7 @@ channels_command sip_channel_pause::resolve(sip_call& call, const channels& thei
         return channels_command::none;
     if (!call.media.is(sip_media_state::await_offer, sip_side::app) || !call.invites.any_open())
         return channels_command::request;
-    // The peer waits for an offer itself, so the other side must get one.
+    // The peer waits for an offer, too, so ask the call layer for one.
     call.app_media.give_channels();
     return channels_command::none;
 }
@@ -158,8 +158,9 @@ void sip_channel_pause::on_done(channel_event_unpause_done& e) {
     if (e.ref != own_.ref || channel_.close_requested())
         return;
     sip_call* own = channel_.call();
+    // Another object takes over the running channel: offer it again.
     if (!e.ref && channel_.media.transport().rtp_port)
-        return channel_.media.media_initialized(); // for a new taker of the running media
+        return channel_.media.media_initialized();
     const unpause ended = std::exchange(own_, {});
     music_coder_ = 0;
     channel_.change_state(sip_channel::state_id::active);
@@ -174,7 +175,7 @@ void sip_channel_pause::on_done(channel_event_unpause_done& e) {
         ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))
         own->hold.take_facility(fty_event_retrieve_notify{});
-    own->postponed_channels.drop(); // it is of media that have ended
+    own->postponed_channels.drop(); // they belong to media that have ended
     own->app_media.expect_news();
 
     call_media media{.channels = std::move(e.channels), .command = resolve(*own, theirs, ended)};

@@ -1,11 +1,11 @@
-// The media of a call move when it is held, transferred or joined with another one. The call layer
-// pauses both channels and unpauses them, and passes on what they then tell each other:
+// Moves the media of a call that is held, transferred or joined with another one. The call layer
+// pauses and unpauses both channels, and passes on the messages that they then exchange:
 //
-//     UNPAUSE_ACK     the own reference
-//     UNPAUSE_START   the other's reference, when it has come
-//     UNPAUSE_DONE    that again, with the offer that the own peer has open, if any
+//     UNPAUSE_ACK     the sender's reference
+//     UNPAUSE_START   the other channel's reference, once received
+//     UNPAUSE_DONE    the same, with the open offer of the sender's peer, if any
 //
-// Where both have an offer, or neither has, the references decide who acts.
+// If both have an offer, or neither has, the higher reference decides which one acts.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -18,11 +18,11 @@ class sip_channel_pause {
 public:
     explicit sip_channel_pause(sip_channel& channel) : channel_(channel) {}
 
-    bool take(event& e);                             // false: it is about something else
+    bool take(event& e);                             // false if the event is for another part
     bool unpausing() const { return own_.ref != 0; } // until the other side's channels have come
     bool ack_due() const { return own_.ack_due; }    // once old media have closed
     bool start_due() const { return own_.start_due; }
-    void resume();               // unless old media have still to close
+    void resume();               // unless old media are still closing
     void cancel() { own_ = {}; } // the channel closes
     void note_music_to(const ip_addr& addr, uint16_t port) const;
 

@@ -1,12 +1,11 @@
-// Which coders the call layer wants for a channel.
+// The codec preferences that the call layer sets for a channel.
 #pragma once
 
 #include "common/voip/channel_event.h"
 
 namespace tarv_os {
 
-// One set for all peers, and one for those in the local networks. The first that comes counts for
-// both.
+// One set is for local peers, the other for all others. If only one is given, it serves both.
 class sip_channel_preferences {
 public:
     const coder_config& general() const { return general_; }

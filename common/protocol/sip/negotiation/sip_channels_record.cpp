@@ -25,7 +25,7 @@ bool same_candidates(const candidate_section& a, const candidate_section& b) {
            std::ranges::equal(a.candidates, b.candidates, same);
 }
 
-// ---- Questions
+// ---- Queries
 
 bool channels_has_audio(const channels& record) {
     return std::ranges::any_of(record.coders, [](const coder_entry& entry) {
@@ -88,7 +88,7 @@ void channels_add_dtmf(channels& record, uint16_t payload_type) {
     record.add_coder(dtmf);
 }
 
-// In the media line that starts there. Its port may read 101 too.
+// Blanks payload type 101 in the media line at `line`, but not a port of 101.
 static void blank_dtmf_format(std::string& sdp, size_t line) {
     constexpr std::string_view format = " 101";
     constexpr int fields_before_formats = 3;

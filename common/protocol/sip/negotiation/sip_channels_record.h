@@ -1,11 +1,11 @@
-// What SIP asks of a channels record, and how it edits one.
+// SIP's queries and changes to a channels record.
 #pragma once
 
 #include "common/voip/media/channels.h"
 
 namespace tarv_os {
 
-// Those that travel beside speech, and all that share its stream.
+// Payloads that accompany speech, and all that an audio stream may carry.
 constexpr uint64_t audio_companions = coder_bits(coder::dtmf, coder::red);
 constexpr uint64_t audio_stream_coders =
     audio_coders | audio_companions | coder_bit(coder::xparent);
@@ -22,7 +22,7 @@ constexpr bool media_end_here(channels_type type) { // or are relayed here
 inline bool entry_is_srtp(const coder_entry& entry) {
     return entry.flags & coder_entry::srtp;
 }
-bool entry_has_address(const coder_entry& entry); // its own or that of a group
+bool entry_has_address(const coder_entry& entry); // unicast or multicast
 bool entry_has_port(const coder_entry& entry);
 bool coders_match(uint16_t a, uint16_t b); // the same, or variants that understand each other
 bool same_candidates(const candidate_section& a, const candidate_section& b); // and credentials
@@ -36,12 +36,12 @@ bool channels_equal(const channels& a, const channels& b);
 bool channels_has_srtp_alternatives(const channels& record);
 bool channels_mixes_media_kinds(const channels& record);
 
-void channels_add_dtmf(channels& record, uint16_t payload_type); // unless it has that, or nothing
-void channels_remove_dtmf(channels& record, std::string& sdp);   // from its description too
+void channels_add_dtmf(channels& record, uint16_t payload_type); // unless it has some or is empty
+void channels_remove_dtmf(channels& record, std::string& sdp);   // and from the SDP text
 void channels_remove_cn(channels& record);                       // G.729 without annex B
 void channels_remove_video(channels& record);
 void channels_remove_fingerprints(channels& record);
-size_t channels_keep_compatible(channels& record, uint16_t coder); // gives the number of entries
+size_t channels_keep_compatible(channels& record, uint16_t coder); // returns how many are left
 void channels_prefer_coder(channels& record, const coder_entry& preferred);
 
 // Blanks payload type 101 in the format lists of an SDP text.

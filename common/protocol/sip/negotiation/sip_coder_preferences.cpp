@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// A relay that takes nothing else needs no offer from its other side.
+// A relay with an exclusive codec needs no offer from its other leg.
 static void offer_preferred_coder(channels& record, const coder_config& preferences) {
     record.add_coder({.coder = preferences.coder,
                       .number = 1,

@@ -6,9 +6,9 @@ namespace tarv_os {
 
 namespace {
 
-constexpr uint16_t selected_streams = 10; // numbers from 0
+constexpr uint16_t selected_streams = 10; // stream numbers 0 to 9
 
-// Where an entry of that coder would be the active one; null for a mere companion.
+// The slot for an active entry of that codec; null for companions such as DTMF.
 coder_entry* active_slot(sip_active_coders& active, uint16_t coder) {
     if (coder_among(audio_coders | t38_coders | coder_bit(coder::xparent), coder))
         return &active.audio;
@@ -90,7 +90,7 @@ std::vector<coder_entry> offer_selection::answer_stream(uint16_t number) {
         refused.addr = refused.multicast_addr = {};
         refused.port = refused.multicast_port = 0;
     }
-    std::ranges::stable_partition(chosen_, entry_has_port); // the first one speaks for its stream
+    std::ranges::stable_partition(chosen_, entry_has_port); // the first entry represents its stream
     return std::exchange(chosen_, {});
 }
 

@@ -17,8 +17,8 @@ void sip_late_answer::await(due when) {
     call_.note("sip_call::postpone_sdp_answer(%s.%u) %s...", call_.name(), call_.level(),
                early ? "early " : "");
     const sip_tac_invite* invite = call_.invites.sent();
-    // An ACK can wait for longer than another peer may take to answer a re-INVITE (3 s). Else its
-    // answer would come too late, and begin the same again, without end.
+    // The ACK must wait longer than another peer may take to answer a re-INVITE (3 s). Otherwise
+    // that answer comes too late and starts the same exchange again, without end.
     const bool connects =
         call_.state() == sip_call_state::connected && invite &&
         (invite->reason == sip_reinvite_reason::call_setup || sip_awaits_ack(*invite));

@@ -1,4 +1,4 @@
-// The call layer owes an answer or an offer, and may never give it.
+// Limits the time in which the call layer must give an answer or an offer.
 #pragma once
 
 #include "common/os/timer.h"
@@ -13,17 +13,17 @@ public:
     sip_late_answer(sip_call& call, context_t timer);
 
     enum class due : uint8_t {
-        early,     // into a 183 or a PRACK
-        final,     // into the response or the ACK for which the peer waits
-        retrieval, // the offer with which a hold ends
+        early,     // in a 183 or a PRACK
+        final,     // in the response or the ACK that the peer waits for
+        retrieval, // the offer that ends a hold
     };
     void await(due when);
     bool is_due() { return timer_.running(); }
     bool is_early() const { return early_; }
     bool take_early() { return std::exchange(early_, false); }
-    void stop() { timer_.stop(); } // nobody waits any more
+    void stop() { timer_.stop(); }
 
-    // The call can't wait: one that the ACK is to bring is made here.
+    // Makes the answer that the ACK must carry, if it is still missing.
     void give_now();
     void on_timer();
 

@@ -30,8 +30,8 @@ static void put_local_address(coder_entry& entry, const media_transport& own) {
         entry.port = entry.coder == coder::t38udp ? own.t38_port : 0;
 }
 
-// Whether the peer must be told the ports outside of the NAT. Only the kinds that keep one mapping
-// for all destinations allow it.
+// Whether the peer must get the ports outside the NAT. Only NATs that keep one mapping for all
+// destinations allow this.
 static bool uses_mapped_addr(const sip_call& call) {
     sip_provider& provider = call.provider;
     const size_t servers = call.sig_app.hosts.stun_server().addr_count();
@@ -111,7 +111,7 @@ void sip_local_media::allocate_ports(sip_call& call, const channels& record, con
                       .t38 = preferences_.fax});
 }
 
-// Null for none.
+// Null if there is none.
 static const candidate* outside_of_nat(const candidate_section& section) {
     const auto found =
         std::ranges::find(section.candidates, candidate_type::srflx, &candidate::type);
@@ -129,7 +129,8 @@ void sip_local_media::take_transport(const sip_call& call, const media_transport
     media_transport& own = engine_.own = reported;
     if (never_ice || peer_has_no_ice) {
         own.audio = own.t38 = {};
-        if (peer_has_dtls || !never_ice) // DTLS does without, also with whom the peer hands on to
+        // DTLS works without ICE, also with a party to which the peer transfers the call.
+        if (peer_has_dtls || !never_ice)
             own.audio.fingerprint = reported.audio.fingerprint;
     }
     if (fixed)
@@ -229,7 +230,7 @@ void sip_local_media::answer() {
     channel_.note("sip_channel::get_local_answer(%s.%u) ...", channel_.name(), channel_.level());
     channels answer = offered_;
     channels_prefer_coder(answer,
-                          sip_current_coder(*channel_.call())); // the relay's other side keeps it
+                          sip_current_coder(*channel_.call())); // the relay's other leg keeps it
     channel_.send_channels(answer.encode_as(channel_.call()->app_media.type()),
                            channels_command::select);
 }
@@ -283,7 +284,7 @@ void sip_local_media::renew_key() {
     key_ = srtp_key_generate(theirs.tag, theirs.suite);
 }
 
-// 0 for none.
+// 0 if the codec has none.
 static uint8_t agreed_payload_type(const channels& record, uint16_t coder, uint32_t rate = 0) {
     for (const coder_entry& entry : record.coders)
         if (coders_match(coder, entry.coder) && (!rate || !entry.rate || entry.rate == rate))
@@ -398,7 +399,7 @@ void sip_local_media::deactivate() {
     engine_.encrypted = false;
 }
 
-// Whoever makes the sound must know its coder; a relay passes on what comes.
+// A device that produces the audio must know its codec; a relay just passes packets on.
 void sip_local_media::update_media_info() {
     const bool needs_coder =
         channel_.call()->app_media.type() == channels_type::local || preferences_.exclusive;

@@ -13,8 +13,8 @@ class sip_local_media final : public medialib {
 public:
     explicit sip_local_media(sip_channel& channel);
 
-    // Puts the own address and ports into the record. False while the engine gets them: the call
-    // then receives the record again.
+    // Puts our address and ports into the record. False while the engine is still allocating them:
+    // the call then receives the record again.
     bool initialize(channels& record, channels_command command, const coder_config& preferences);
     void activate(); // as far as both sides have agreed
     void deactivate();
@@ -27,17 +27,17 @@ public:
     channels_type type() const { return offered_.type; }
     bool peer_takes_digits() const { return engine_.of_network.dtmf; } // in RTP
 
-    // Those of the coders that have been selected. An answer of the call layer also takes the
-    // network's redundant audio (RFC 2198).
+    // Takes the payload types of the selected codecs. If the call layer answers, its answer also
+    // gets the peer's redundant audio (RFC 2198).
     void take_payload_types(const channels& of_network, channels& of_app, bool app_answers);
-    const srtp_key& make_key(uint16_t suite); // the last one while that still holds
+    const srtp_key& make_key(uint16_t suite); // stays the same while an incoming call rings
     void renew_key();
 
-    // The local channels go to the call as if the call layer had sent them.
+    // Send the local channels to the call as if they came from the call layer.
     void offer();
     void answer();
     void offer_fax();
-    void use_addr(const ip_addr& addr); // the call has found its endpoint
+    void use_addr(const ip_addr& addr); // once the call has found its endpoint
 
     void initialized(const media_transport& own) override;
     void media_closed() override;
@@ -54,12 +54,12 @@ private:
         bool initializing = false;
         bool closing = false;
         bool for_offer = false;
-        bool mapped = false;      // the ports that count are those outside of the NAT
-        bool addr_is_due = false; // the call had no endpoint yet to tell the own address
+        bool mapped = false;      // the peer gets the ports outside the NAT
+        bool addr_is_due = false; // our address is unknown until the call has an endpoint
         bool encrypted = false;
         uint8_t error = 0;
         payload_types of_network, of_app;
-        std::optional<struct media_config> config; // the last one that it was given
+        std::optional<struct media_config> config; // the last one given to the engine
     };
 
     void allocate_ports(sip_call& call, const channels& record, const ip_addr& addr,
@@ -72,11 +72,11 @@ private:
     sip_channel& channel_;
     sip_provider& provider_;
     const coder_config& preferences_;
-    const coder_entry& audio_; // the coder that runs
+    const coder_entry& audio_; // the codec that runs
     srtp_key key_;
-    channels offered_; // or answered with its own ports
+    channels offered_; // our last offer or answer, with our ports
     engine_state engine_;
-    coder_config reported_; // the coder that the channel's user was last told to run
+    coder_config reported_; // the codec last reported to the channel's user
 };
 
 } // namespace tarv_os

@@ -21,7 +21,7 @@ void sip_media_agreement::settle() {
     channels_descriptor &net = said_.net, &app = said_.app;
     const channels_descriptor& offer = app.offers() ? app : net;
     const channels_descriptor& answer = app.answers() ? app : net;
-    // Before a key that this side refuses is dropped there.
+    // Copied before select_coders() drops a key that we refuse.
     channels peer{.key = net.record.key, .coders = net.record.coders};
     said_.handshakes.agree(net, app);
     const bool selected = select_coders(*channel);
@@ -32,7 +32,7 @@ void sip_media_agreement::settle() {
     }
     if (selected) {
         take_coders(offer, answer);
-    } else if (call_.app_media.had_sdp()) { // both ends may know what this side doesn't
+    } else if (call_.app_media.had_sdp()) { // the endpoints may share a codec that is unknown here
         call_.note("sip_call::channels_updated(0x%X) Unknown coder selected.", number);
     } else if (!revert_fax_switch(offer)) {
         call_.note("sip_call::channels_updated(0x%X) Coder selection failed!", number);
@@ -61,7 +61,7 @@ bool sip_media_agreement::select_coders(sip_channel& channel) {
     const bool local_answer = net_offered && ends_here;
 
     if (net.key.suite && net.key.suite == app.key.suite)
-        app.key.tag = net.key.tag; // an answer names the line of the offer that it takes
+        app.key.tag = net.key.tag; // an answer repeats the tag of the line that it accepts
     const coder_config& general = channel.preferences.general();
     const bool elsewhere =
         !local_answer && &channel.get_preferences(sdp::first_addr(net)) == &general;
@@ -111,7 +111,7 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
     if (!std::exchange(collision_, false))
         return;
     answer_has_crossed_ = true;
-    if (call_.app_media.had_sdp()) { // an offer is no answer, so neither text may pass as it is
+    if (call_.app_media.had_sdp()) { // an offer is no answer, so neither SDP text can be passed on
         call_.note("sip_call::channels_updated(0x%X) Stop SDP transit on Offer/Offer collision.",
                    number);
         app.sdp = net.sdp = {};
@@ -120,7 +120,7 @@ void sip_media_agreement::take_coders(const channels_descriptor& offer,
         call_.app_media.give_channels();
 }
 
-// A plain answer would be sent in the clear, or not be heard.
+// A plain answer to a caller who insists on SRTP would be sent in the clear, or not be heard.
 bool sip_media_agreement::leaves_caller_without_srtp() const {
     const bool is_answered = call_.was_connected() && !sip_is_unanswered(call_.invites.opening());
     if (is_answered || !call_.media.peer_insists_on_srtp())
@@ -130,7 +130,7 @@ bool sip_media_agreement::leaves_caller_without_srtp() const {
         return !(offer.key.suite && offer.key.suite == answer.key.suite) &&
                !(channels_has_fingerprint(offer) && channels_has_fingerprint(answer));
     return !answer.key.suite && !channels_has_fingerprint(answer) &&
-           !str::contains(said_.app.sdp.view(), "a=crypto"); // a suite that only the ends know
+           !str::contains(said_.app.sdp.view(), "a=crypto"); // a suite that only the endpoints know
 }
 
 // A call goes on with its audio when the other side has no T.38.
@@ -141,7 +141,7 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
         return false;
     call_.note("sip_call::channels_updated(0x%X) Coder selection failed - restore channel config",
                call_.call_number);
-    const auto role = said_.net.role; // the exchange has yet to end
+    const auto role = said_.net.role; // still needed to finish the exchange
     revert();
     said_.net.role = role;
     refuses_fax_ = true;

@@ -1,4 +1,4 @@
-// What the events of the call layer say of media.
+// Access to the media in events of the call layer.
 #pragma once
 
 #include "common/voip/sig_event.h"
@@ -7,7 +7,7 @@ namespace tarv_os {
 
 constexpr int32_t sdp_packet_key = 7; // the sort key of a packet that holds an SDP text
 
-// Channels of the call layer that come back to their call later, by way of the call object.
+// Brings channels of the call layer back to their call later, through the call object.
 struct private_event_media {
     static constexpr event_type type{0x2100, "PRIVATE_MEDIA"};
     packet channels;
@@ -17,12 +17,11 @@ struct private_event_media {
 };
 
 call_media* sip_media_of(event& e); // null for an event whose media SIP doesn't read
-// In one form for all events, that one included; nothing for others.
+// The media of these events and of PRIVATE_MEDIA in one form; empty for others.
 private_event_media sip_read_media(event& e);
 void sip_replace_media(event& e, private_event_media by);
 
-// For an event towards the call layer. The call adds the peer's answer on the way, when there is
-// one that the call layer hasn't got.
+// For an event to the call layer. The call adds the peer's answer if that is still due.
 call_media sip_selected_media();
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Channels of the call layer that came during another exchange.
+// Keeps channels of the call layer that arrive during another exchange.
 #pragma once
 
 #include "common/protocol/sip/negotiation/sip_media_events.h"
@@ -11,11 +11,11 @@ class sip_postponed_channels {
 public:
     explicit sip_postponed_channels(sip_call& call) : call_(call) {}
 
-    void keep(const private_event_media& given) { given_ = given; } // in place of earlier ones
+    void keep(const private_event_media& given) { given_ = given; } // replaces earlier ones
     bool empty() const { return !given_; }
     void drop() { given_.reset(); }
-    void drop_if_told(const channels& answer); // by that, meanwhile
-    // They come back to the call; false for none. The name is for the trace.
+    void drop_if_told(const channels& answer); // if it has the same media
+    // Sends them to the call again; false if there are none. The trace names the handler.
     bool resume(const char* handler = nullptr);
 
 private:

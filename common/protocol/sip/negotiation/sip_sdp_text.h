@@ -1,4 +1,4 @@
-// A session description as text, for what this side passes on without having a name for it.
+// SDP as text, to pass on media that are unknown here.
 #pragma once
 
 #include "common/lib/str.h"
@@ -21,7 +21,7 @@ struct sip_media_line {
     bool has_key = false;
 };
 
-// All the sound that these offer, and they do offer some.
+// True if the lines offer audio, all of it with SRTP.
 bool sip_have_only_srtp(const auto& lines) {
     bool any = false;
     for (const sip_media_line& line : lines) {
@@ -38,11 +38,11 @@ struct sip_sdp_text {
     explicit sip_sdp_text(std::string_view description);
     std::string join() const;
 
-    // Of a media section, or of those that say nothing themselves.
+    // The direction of a media section, or of the session if the section has none.
     sdp::direction direction_of(const std::string& section) const;
     static void set_direction(std::string& section, sdp::direction which);
     void set_origin(const std::string& origin);
-    // Many phones offer a key so, and some refuse any other profile later on.
+    // Plain RTP with an SDES key. Many phones offer SRTP so, and some later refuse other profiles.
     bool has_optional_key() const;
 
     std::string head;                  // the lines of the session

@@ -1,4 +1,4 @@
-// The processing that the kernel has granted to a call for the security of its media.
+// The processing power (MIPS) that the kernel has granted to a call for encrypting its media.
 #pragma once
 
 #include "common/os/kernel.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// It waits here until a channel takes it, or the media turn out to end elsewhere.
+// Keeps the grant until a channel takes it, or until the media turn out to end elsewhere.
 class sip_security_budget {
 public:
     void hold(int mips) { mips_ = mips; }

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// What has no name here, such as text or video in VP8, has no coder to be written.
+// Media that are unknown here, such as text or VP8 video, have no codec to be written.
 static bool is_named_stream(const channels& record, size_t number) {
     return std::ranges::any_of(record.coders, [&](const coder_entry& entry) {
         return entry.number == number && entry.coder != coder::unknown_audio &&
@@ -38,10 +38,10 @@ bool sip_session_streams::fits(const std::vector<std::string>& own, role as) con
            std::equal(streams_.begin(), streams_.end(), own.begin(), fits_there);
 }
 
-// Each in the place of one that the peer has named, and best of one that is protected as it is.
+// Puts our sections in the order of the peer's lines, preferably on lines with the same protection.
 void sip_session_streams::arrange(std::vector<std::string>& own, source from, role as) const {
     const bool answer = as == role::answer;
-    // Fax takes the place of the sound (RFC 3264, section 8.3.3).
+    // Fax takes the place of the audio (RFC 3264, section 8.3.3).
     const bool fax_alone = !answer && std::ranges::none_of(own, [](const std::string& section) {
         return section.starts_with("m=audio");
     });
@@ -77,7 +77,7 @@ void sip_session_streams::arrange(std::vector<std::string>& own, source from, ro
     own = std::move(arranged);
 }
 
-// What an answer may say: sending where the offer receives, and the other way round.
+// The direction that an answer may have: it sends only if the offer receives, and vice versa.
 static sdp::direction allowed_by(sdp::direction offered, sdp::direction said) {
     const auto allows = [&](sdp::direction own, sdp::direction peers) {
         const auto has = [](sdp::direction which, sdp::direction part) {

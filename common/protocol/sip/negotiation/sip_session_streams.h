@@ -10,9 +10,9 @@
 
 namespace tarv_os {
 
-// An answer has a line for each of the offer's, in their order, and a later offer one for each that
-// the session has (RFC 3264, sections 6 and 8). Phones may end a call in which they don't match. So
-// all that is sent is fitted to what the peer has said last, wherever it comes from.
+// An answer needs a media line for each one of the offer, in the same order, and a later offer one
+// for each that the session has (RFC 3264, sections 6 and 8). Phones may end a call if they don't
+// match. So all SDP that we send is fitted to the peer's last description, wherever it comes from.
 class sip_session_streams {
 public:
     // The directions in the description that opens a call don't count.
@@ -21,17 +21,17 @@ public:
               directions count);
 
     enum class source : uint8_t {
-        record,     // written here: it can't answer what has no name here, such as text
-        other_side, // the text of the call's other party, who may have had more streams, or fewer
+        record,     // written here; can't answer media that are unknown here, such as text
+        other_side, // the SDP text of the other leg, which may have more or fewer streams
     };
     enum class role : bool { offer, answer };
     bool fit(sip_sdp_text& description, source from, role as) const; // true: it has changed
 
-    // The peer has offered no sound in the clear.
+    // The peer has offered audio, but only with SRTP.
     bool have_only_srtp() const {
         return sip_have_only_srtp(std::views::transform(streams_, &stream::line));
     }
-    // It has offered a key beside plain RTP.
+    // The peer has offered an SDES key with plain RTP.
     bool have_optional_key() const {
         return std::ranges::any_of(
             streams_, [](const stream& each) { return each.line.is_plain_with_key(); });
@@ -41,7 +41,7 @@ private:
     struct stream {
         sip_media_line line;
         sdp::direction direction = sdp::direction::sendrecv;
-        bool named = false; // the record has a coder for it
+        bool named = false; // the record has a codec for it
     };
 
     bool fits(const std::vector<std::string>& own, role as) const;

@@ -1,4 +1,4 @@
-// Ends the calls that are answered while their CANCEL is on its way (RFC 3261, section 15).
+// Ends calls that are answered although their CANCEL has been sent (RFC 3261, section 15).
 #pragma once
 
 #include "common/protocol/sip/transaction/sip_transaction_user.h"
@@ -8,13 +8,14 @@
 namespace tarv_os {
 
 // Neither call nor endpoint waits for the final response to a cancelled INVITE, so their port does.
-// It knows the latest ones: a 2xx that anybody else sends makes it send nothing.
+// It remembers the latest ones, and sends nothing for any other 2xx.
 class sip_cancelled_invites final : public sip_transaction_user {
 public:
     void remember(const sip_tac_invite& invite, const sip_auth_data& auth);
     void remember(sip_transaction_user& caller, std::string_view call_id, uint32_t cseq,
                   const sip_auth_data& auth);
-    // A final response without transaction, which has had its ACK. A 2xx gets a BYE.
+    // Handles a final response without a transaction, after its ACK has been sent. Answers a 2xx
+    // with a BYE.
     void recv_final(const SIPMessage& response, const sip_destination& source);
 
     std::string get_local_addr_text() override { return local_addr_; }

@@ -11,21 +11,21 @@ namespace tarv_os {
 
 class sip_provider;
 
-// What the asker of a query needs to know when the answer comes.
+// Data that the owner of a DNS query needs for the answer.
 struct sip_dns_query_context {
     MEM_CLASS(sip_dns_query_context, "sip_dns_query_context")
 
     serial_ref owner; // a sip_dns_asker
-    std::string name; // the owner's note: for an interface the name as it was asked for
+    std::string name; // for the owner; an interface stores the name that it asked for
     dns_type qtype = dns_type::a;
     uint16_t port = 0;        // for the addresses of an A answer
-    uint16_t priority = 0;    // the same
+    uint16_t priority = 0;    // likewise
     unsigned host_index = 0;  // which of an interface's hosts
     unsigned request_num = 0; // an interface's lookup; for others, the SRV names tried before
     serial_ref waiting;       // the server transaction whose sender is being checked
 };
 
-// An interface, a call or an endpoint.
+// Implemented by interfaces, calls and endpoints.
 class sip_dns_asker {
 public:
     virtual void dns_result(const dns_event_query_result& answer,
@@ -41,8 +41,8 @@ public:
     explicit sip_dns(sip_provider& provider) : provider_(provider) {}
 
     void use(serial* resolver) { resolver_ = resolver; }
-    // The answer goes to the context's owner, unless that is gone. False without a resolver: no
-    // answer will come.
+    // The answer goes to the context's owner, unless that has been deleted. False without a
+    // resolver: no answer will come.
     bool ask(str::view name, const sip_dns_query_context& context, bool recursion = true);
     void on_result(const dns_event_query_result& answer);
 

@@ -1,4 +1,4 @@
-// The endpoints of a port, and where they are found.
+// The endpoints of a port, and the indexes to find them.
 #pragma once
 
 #include "common/lib/list.h"
@@ -13,7 +13,7 @@ namespace tarv_os {
 
 struct alias_entry;
 
-// What is known of a peer before its first request has been read.
+// Data of a peer that are known before its first request has been read.
 struct sip_new_client {
     text aor;
     uint16_t source_port = 0;
@@ -21,10 +21,10 @@ struct sip_new_client {
     bool behind_nat = false;
 };
 
-// Owns them. Its functions stand in endpoint/.
+// Owns the endpoints. Its functions are defined in endpoint/.
 class sip_endpoints {
 public:
-    // The places of an endpoint in the indexes.
+    // The entries of an endpoint in the indexes.
     using places = std::forward_list<text_index<sip_client>::entry>;
 
     explicit sip_endpoints(sip_port& port);
@@ -32,25 +32,28 @@ public:
 
     const owning_list<sip_client>& all() const { return clients_; }
     sip_client& make(const sip_new_client& peer); // at the end of the list
-    // Nobody finds it any more. It is deleted by the next turn of the queue, so that handlers which
-    // have ended their endpoint can return safely.
+    // Removes the endpoint from the indexes. It is deleted in the next turn of the event queue, so
+    // that handlers that have ended their endpoint can return safely.
     void end(sip_client& client);
     void remove(sip_client& ended);
-    // Its contact, GRUU, address, aliases, state or handle have changed.
+    // Call after a change of its contact, GRUU, address, aliases, state or handle.
     void refile(sip_client& client);
 
-    // ---- Those that are registered
+    // ---- Registered endpoints
 
-    // Each user of a registrar counts its handles for itself: its interface tells them apart.
+    // Each user of a registrar assigns its own handles, so the same handle may exist at two
+    // interfaces.
     sip_client* find_registered(context_t handle, const sip_signaling* only_at = nullptr) const;
-    // The first so many that are registered under that address of record.
+    // The first `most` endpoints that are registered under this address of record.
     std::vector<sip_client*> bindings_of(std::string_view aor, size_t most = SIZE_MAX) const;
-    // Those that are reached there or have registered from there; without an address all.
+    // Endpoints that are reached at this address, or have registered from it. Without an address:
+    // all.
     std::vector<sip_client*> registered_at(const sip_socket_addr& at) const;
 
-    // ---- By what a new request tells of its sender: the first one, or null
+    // ---- Sender of a new request: the first match, or null
 
-    // Or GRUU, under which a phone that has moved is registered twice for a while: best from there.
+    // Also finds a GRUU, under which a phone that has moved is registered twice for a while.
+    // Prefers an endpoint that has registered from `source`.
     sip_client* find_by_contact(std::string_view contact, const ip_addr& source = {}) const;
     sip_client* find_by_sender(const sip_socket_addr& at,
                                std::string_view aor) const; // unregistered

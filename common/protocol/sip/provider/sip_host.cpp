@@ -73,7 +73,8 @@ bool is_among(std::span<const sip_socket_addr> servers, const sip_srv_target& ta
 
 } // namespace
 
-// One target of each of the four best priorities. With fewer, the rest of the last one follows.
+// Returns one target for each of the four best priorities. If there are fewer priorities, the other
+// targets of the last one follow.
 sip_srv_targets sip_srv_order(const dns_event_query_result& answer, str::view name,
                               std::span<const sip_socket_addr> in_use, uint32_t ends) {
     constexpr size_t priorities = 4;

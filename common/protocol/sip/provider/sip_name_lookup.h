@@ -1,4 +1,4 @@
-// From the host name in a URI to an address: by its SRV records, else by its own (RFC 3263).
+// Resolves the host name in a URI: by its SRV records, else by its address records (RFC 3263).
 #pragma once
 
 #include "common/protocol/sip/provider/sip_provider.h"
@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 struct sip_lookup_rules {
-    // When the SRV names of unified-communications servers are tried, on TCP and TLS.
+    // When to try the SRV names of unified-communications servers, over TCP and TLS.
     enum class second_service : uint8_t { after_name_error, after_any_failure };
 
     second_service second = second_service::after_any_failure;
@@ -18,8 +18,8 @@ struct sip_lookup_rules {
 // its context. False: no answer will come.
 bool sip_begin_lookup(sip_provider& provider, serial& owner, str::view host, bool recursion = true);
 
-// Takes an answer. Gives none when a further query has left, with the same owner and waiting
-// transaction; an unspecified address when the lookup has failed. What it finds enters the cache.
+// Handles an answer. Returns none if a further query was sent, with the same owner and waiting
+// transaction, and an unspecified address if the lookup has failed. The cache stores the results.
 std::optional<sip_socket_addr> sip_continue_lookup(sip_provider& provider,
                                                    const dns_event_query_result& answer,
                                                    const sip_dns_query_context& query,

@@ -1,4 +1,4 @@
-// What kind of NAT lies between a SIP module and the outside.
+// Detects the type of NAT between a SIP module and the outside.
 #pragma once
 
 #include "common/media/stun_client.h"
@@ -10,9 +10,10 @@ class sip_provider;
 
 class sip_nat_discovery {
 public:
-    explicit sip_nat_discovery(sip_provider& provider); // whose sockets are known by now
+    explicit sip_nat_discovery(sip_provider& provider); // the provider's sockets must be known
 
-    // Nothing while one runs or the type is known. The two servers take turns while it is blocked.
+    // Does nothing while a discovery is running, or if the type is known. If the result is
+    // "blocked", the two servers take turns.
     void start(const sip_socket_addr& stun_server, const sip_socket_addr& reserve = {});
     void on_result(const stun_event_discovery_result& found);
     stun_nat_type type() const { return type_; }

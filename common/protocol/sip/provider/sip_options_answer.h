@@ -1,5 +1,4 @@
-// OPTIONS: a question for what this side can do, or the carrier of data between devices of our
-// make.
+// OPTIONS: a query for our capabilities, or a carrier of data between devices of the same vendor.
 #pragma once
 
 #include "common/protocol/sip/message/sip_body.h"
@@ -9,9 +8,9 @@
 namespace tarv_os {
 
 bool sip_options_want_sdp(const SIPMessage& options);
-void sip_answer_options(sip_tas& tas, const SIPMessage& options); // with SDP when that is wanted
+void sip_answer_options(sip_tas& tas, const SIPMessage& options); // with SDP if requested
 
-// "tarvelonics/data" with its "cmd". The event that was read has no reference yet.
+// Data as "tarvelonics/data" with its "cmd". The returned event has no reference yet.
 std::optional<ras_event_tarvelonics_data> sip_read_own_data(const SIPMessage& options);
 SIP_Body sip_own_data_body(const ras_event_tarvelonics_data& data);
 

@@ -1,4 +1,4 @@
-// A transport with those who use it.
+// A transport and its users.
 #pragma once
 
 #include "common/lib/list.h"
@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// Names a dialog. A tag that is empty is not tested.
+// Identifies a dialog. An empty tag isn't compared.
 struct sip_dialog_key {
     std::string_view call_id;
     std::string_view remote_tag, local_tag;
@@ -19,8 +19,8 @@ struct sip_dialog_key {
     sip_dialog_key swapped() const { return {call_id, local_tag, remote_tag}; }
 };
 
-// Knows to whom a new request belongs. It owns its endpoints; interfaces and registrars are only
-// listed, and it ends when the last of them has left.
+// Finds the owner of each new request. Owns its endpoints, but not its interfaces and registrars.
+// It is deleted when the last of those has left.
 class sip_port final : public sip_transport {
 public:
     MEM_CLASS(sip_port, "sip_transport")
@@ -40,17 +40,17 @@ public:
 
     sip_signaling* find_sig_app(const sip_socket_addr& source, str::view request_uri,
                                 sip_method method);
-    bool find_active_sig_app() const; // there is one at which peers register
+    bool find_active_sig_app() const; // there is one that accepts registrations
 
-    // ---- Calls that are bound to its endpoints: in the order of these, then outgoing, incoming
-    // and control calls. Each enters and leaves by itself.
+    // ---- Calls of its endpoints: ordered by endpoint, then outgoing, incoming and control calls.
+    // Each call adds and removes itself.
 
     sip_call* find_call(const sip_dialog_key& dialog, const sip_client* only_of = nullptr) const;
     sip_cancelled_invites cancelled_invites;
     text_index<sip_call> calls_by_id;
     text_index<sip_inbound_subscription> subscriptions_by_id; // by Call-ID
 
-    sip_endpoints endpoints{*this}; // go before the indexes, in which their calls stand
+    sip_endpoints endpoints{*this}; // destroyed before the indexes, which contain their calls
 
 private:
     bool goes_on(const SIPMessage& request) const override;

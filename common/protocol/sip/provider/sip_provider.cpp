@@ -23,7 +23,7 @@ sip_call* sip_provider::find_call(uint32_t call_number) const {
 
 // ---- The IP stack
 
-// Unanswered without a provider.
+// Without a provider, the query is returned unanswered.
 template <class Question>
 static Question ask_ip_stack(serial& asker, socket_provider* provider, Question question) {
     return provider ? asker.ask(provider->get_ip_provider(), question) : question;
@@ -95,7 +95,7 @@ void sip_provider::refresh_nonce() {
     const guid drawn = kernel::create_guid();
     nonce_ = lib_string("%.*H", drawn.size(), drawn.data());
     nonce_drawn_ = now;
-    proofs.clear(); // they answer the former one
+    proofs.clear(); // they belong to the former nonce
 }
 
 // ---- Causes

@@ -1,4 +1,4 @@
-// What a SIP module does for all of its objects.
+// Services of a SIP module for all its objects.
 #pragma once
 
 #include "common/lib/crypto/proof_memory.h"
@@ -21,7 +21,7 @@ struct private_event_delete {
 
 // One line for the log provider.
 struct sip_log_entry {
-    const char* category = ""; // "EP" for own registrations, "GK" for those of peers
+    const char* category = ""; // "EP" for our registrations, "GK" for those of peers
     std::string event;
     str::view domain;
     sip_socket_addr addr;
@@ -29,8 +29,8 @@ struct sip_log_entry {
     str::view reason;
 };
 
-// Settings, addresses, names, and where the objects find each other. The module that it is a part
-// of owns them all.
+// Settings, addresses and names, and the functions by which the objects find each other. The
+// module, which is derived from this class, owns all objects.
 class sip_provider : public module_entity, public voip_provider, public sip_stack {
 public:
     trace_switch note; // with "/dbg-trace"
@@ -45,15 +45,15 @@ public:
 
     // ---- Its objects
 
-    // The one on that local port, else a new one; port 0 always gets a new one.
+    // The existing port with this number, else a new one. Port 0 always creates a new one.
     virtual sip_port& get_port(const sip_transport_config& config) = 0;
-    // Both give null for what isn't a living object of this provider.
+    // Both return null if `candidate` isn't an existing object of this provider.
     virtual sip_signaling* find_signaling(const serial* candidate) const = 0;
     sip_call* find_call(uint32_t call_number) const;
     void add_call(uint32_t call_number, sip_call& made) { calls_by_number_[call_number] = &made; }
     void remove_call(uint32_t call_number) { calls_by_number_.erase(call_number); }
 
-    // ---- Questions to the IP stack: scripts see each, so ask them last and once
+    // ---- Queries to the IP stack: scripts see each one, so send them last and only once
 
     struct local_address {
         ip_addr addr, mask;
@@ -67,18 +67,18 @@ public:
     // ---- Services
 
     sip_dns& dns() { return dns_; }
-    const char* srv_prefix() const; // of the names that lead to SIP servers
+    const char* srv_prefix() const; // of the SRV names for SIP servers
     std::string host_alias(std::string_view name) const override;
     sip_nat_discovery& nat() { return *nat_; }
     const std::string& nonce() const { return nonce_; } // of its challenges
-    void refresh_nonce();                               // when it is due
-    proof_memory proofs;                                // what phones have signed with it
+    void refresh_nonce();                               // if it is due
+    proof_memory proofs;                                // signatures of phones with this nonce
     unsigned map_q931_to_sip(uint8_t cause) const;
     void log_line(const sip_log_entry& entry); // with "/log"
 
 protected:
     explicit sip_provider(const char* name);
-    void begin(sip_protocol protocol); // its sockets are known
+    void begin(sip_protocol protocol); // called when its sockets are known
 
     sip_settings settings_;
     text local_domain_;

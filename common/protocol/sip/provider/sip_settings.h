@@ -1,4 +1,4 @@
-// What can be set for a SIP module, and for each of its interfaces.
+// Settings of a SIP module and of its interfaces.
 #pragma once
 
 #include "common/protocol/sip/transport/sip_stack.h"
@@ -103,7 +103,7 @@ enum class sip_option : uint64_t {
 
 constexpr uint32_t sip_default_reg_ttl = 120; // the seconds that a registration asks for
 
-// No interval that a peer names counts for more: its ticks would wrap around.
+// Upper limit for intervals requested by peers. More ticks would overflow.
 constexpr uint32_t sip_max_interval = 604800;
 
 } // namespace tarv_os

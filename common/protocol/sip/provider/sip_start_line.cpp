@@ -88,11 +88,11 @@ const start_option start_options[] = {
     {"sip-maps", &sip_start_line::sip_maps},
 };
 
-// Sets the target of one option, and gives the value that the option then shows. One that needs a
-// value and has none keeps its default.
+// Sets the target of one option, and returns the value to be shown for it. An option whose value is
+// missing keeps its default.
 struct option_setter {
     sip_start_line& line;
-    const char* value; // null for none
+    const char* value; // null if there is none
 
     const char* operator()(all_traces) const {
         sip_traces& traces = line.traces;
@@ -143,7 +143,7 @@ sip_start_line::sip_start_line(arguments words) {
     constexpr uint32_t highest_limit = 0x1000000;
     constexpr std::string_view tcp_word = "TCP";
 
-    size_t next = 1; // behind the name
+    size_t next = 1; // after the name
     const auto take_plain_word = [&] {
         return next < words.size() && words[next][0] != '/' ? words[next++] : nullptr;
     };
@@ -160,7 +160,7 @@ sip_start_line::sip_start_line(arguments words) {
     while (next < words.size()) {
         const std::string_view word = words[next++];
         if (word.starts_with('/'))
-            set_option(*this, word.substr(1), take_plain_word()); // a switch swallows it too
+            set_option(*this, word.substr(1), take_plain_word()); // a switch consumes it, too
         else if (word == tcp_word)
             tcp = true;
     }

@@ -2,8 +2,8 @@
 //
 //     NAME 0 IP4-PROVIDER IP6-PROVIDER LOG-PROVIDER DNS-PROVIDER [MEMORY-LIMIT] [TCP] [/OPTION ...]
 //
-// Its options are not those of config.h, whose rules differ: here a switch is on whatever follows
-// it, a number without a value keeps its default, and the form shows only what was given.
+// These options don't follow the rules of config.h: a switch is on whatever follows it, a number
+// without a value keeps its default, and the form shows only the options that were given.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -17,7 +17,7 @@ struct sip_given_option {
     std::string value;
 };
 
-// What the line leaves out has its default.
+// Items missing in the line have their defaults.
 struct sip_start_line {
     sip_start_line() = default;
     explicit sip_start_line(arguments words);
@@ -29,7 +29,7 @@ struct sip_start_line {
     sip_settings settings;
     sip_traces traces;
     text q931_maps, sip_maps;            // none when they aren't given
-    std::vector<sip_given_option> given; // the known ones, each once
+    std::vector<sip_given_option> given; // the recognised ones, each once
 };
 
 } // namespace tarv_os

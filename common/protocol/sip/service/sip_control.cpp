@@ -1,4 +1,4 @@
-// What the call layer does to a control call: one that stands for a service, not a conversation.
+// Events of the call layer for control calls, which represent a service instead of a conversation.
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/call/sip_soft_key.h"
@@ -15,13 +15,13 @@ namespace tarv_os {
 
 namespace {
 
-// Starts the service that a facility of the call layer's SIG_SETUP asks for.
+// Starts the service that is requested by a facility in the call layer's SIG_SETUP.
 class service_starter {
 public:
     service_starter(sip_client& client, sip_call& call)
         : client_(client), call_(call), sig_app_(call.sig_app) {}
 
-    // False: the next one is tried.
+    // False: try the next facility.
     bool start(const event& facility) { return start_one_of(sip_control_services(), facility); }
 
 private:
@@ -105,15 +105,15 @@ private:
         return true;
     }
 
-    // Nobody watches a call that has just begun.
+    // A new call has no subscriber yet.
     bool on(const fty_event_cp_group_indication_on&) { return false; }
     bool on(const fty_event_cp_group_indication_off&) { return false; }
-    bool on(const fty_event_cp_pick_req&) { return false; } // what no call can ask for either
-    // As an INVITE these would only ring.
+    bool on(const fty_event_cp_pick_req&) { return false; } // can't be requested by a call either
+    // Sent as an INVITE, these would only make the phone ring.
     bool on(const fty_event_cc_request&) { return false; }
     bool on(const fty_event_cc_exec_possible&) { return false; }
 
-    // Only servers that take routing rules can be told where calls are to go.
+    // Forwarding can only be set at servers that accept routing rules.
     template <class Result>
     bool divert(uint16_t procedure, const sig_party* target) {
         if (client_.provider.settings.microsoft_stuff && sig_app_.registrations.up())
@@ -151,7 +151,7 @@ unsigned waiting_messages(const fty_event_mwi_interrogate_result& result) {
 void end_with_call(sip_subscription& subscription, sip_signaling& sig_app, const cause_ie& why) {
     subscription.unlink();
     if (subscription.package == sip_event_package::message_summary)
-        return; // the lamp is served for as long as the interface lives
+        return; // message waiting is reported as long as the interface exists
     sip_inbound_subscription* const inbound = subscription.inbound();
     if (!inbound)
         return sig_app.subscriptions.end(static_cast<sip_outbound_subscription&>(subscription));

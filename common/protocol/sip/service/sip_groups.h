@@ -1,4 +1,4 @@
-// What the members of a pickup group are told about each other's calls.
+// Notifications for the members of a pickup group about each other's calls.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// By a NOTIFY to the subscriber for which the control call stands.
+// These send a NOTIFY to the subscriber that the control call represents.
 void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_on& on);
 void sip_indicate_group_call(sip_call& call, const fty_event_cp_group_indication_off& off);
 

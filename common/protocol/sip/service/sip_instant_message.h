@@ -1,4 +1,4 @@
-// The instant messages that the call layer sends on a control call. The call is bound.
+// Instant messages that the call layer sends on a control call. The call must have an endpoint.
 #pragma once
 
 #include "common/protocol/sip/sip_forward.h"
@@ -8,9 +8,9 @@ namespace tarv_os {
 struct fty_event_im_message;
 struct fty_event_tarvelonics_message;
 
-// One that stands alone (RFC 3428). Its response ends the call.
+// A single message (RFC 3428). Its response ends the call.
 void sip_send_page_message(sip_call& call, const fty_event_tarvelonics_message& message);
-// One within a session; without text it tells whether the user is typing.
+// A message within a session. Without text, it tells whether the user is typing.
 void sip_send_session_message(sip_call& call, const fty_event_im_message& message);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Instant messages that come in (RFC 3428): within a call, or each as a control call of its own.
+// Received instant messages (RFC 3428): within a call, or each as a control call of its own.
 #include "common/lib/document/xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/dialog/sip_identity.h"
@@ -9,15 +9,16 @@ namespace tarv_os {
 
 namespace {
 
-// What the body of a MESSAGE says.
+// The contents of a MESSAGE.
 struct instant_message {
     SIP_Body::text_kind kind = SIP_Body::text_kind::plain;
-    text words; // none in a notice of typing
+    text words; // none in a typing notification
     bool composing = false;
     text from, to, subject, participants; // only a CPIM wrapper has these
 };
 
-// The header block of "message/cpim" (RFC 3862) and what follows it. All lie in the body.
+// The header block of "message/cpim" (RFC 3862) and the text after it. All views point into the
+// body.
 struct cpim_parts {
     std::optional<std::string_view> content_type, participants, subject, from, to;
     std::string_view inner;
@@ -51,7 +52,7 @@ cpim_parts sip_read_im_headers(std::string_view body) {
     return parts;
 }
 
-// None for a type that is no text.
+// None if it isn't a text type.
 std::optional<instant_message> read_text(const SIP_Content_Type& content, std::string_view words) {
     constexpr size_t converted_limit = 512;
     instant_message message;
@@ -94,7 +95,7 @@ std::optional<instant_message> read_instant_message(const SIPMessage& request) {
     return instant_message{.composing = str::equal_nocase(state, "active")};
 }
 
-// Hands a message that could be read to the call layer.
+// Delivers a decoded message to the call layer.
 class message_delivery {
 public:
     message_delivery(sip_client& client, sip_tas& tas, const SIPMessage& request,

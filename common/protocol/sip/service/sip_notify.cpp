@@ -1,4 +1,4 @@
-// What an endpoint tells without a subscription of this system: NOTIFY and PUBLISH.
+// State that an endpoint sends without a subscription of ours: NOTIFY and PUBLISH.
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/body/sip_xml_body.h"
 #include "common/protocol/sip/call/sip_control_call.h"
@@ -19,7 +19,7 @@ static uint16_t transfer_failure_cause(const SIPMessage& notify, std::string_vie
     return cause && cause <= UINT16_MAX ? static_cast<uint16_t>(cause) : cause_unallocated_number;
 }
 
-// The fragment is the status line that the transferred party has got (RFC 3515, section 2.4.5).
+// The fragment is the status line received by the transferred party (RFC 3515, section 2.4.5).
 static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
                                  std::string_view fragment) {
     constexpr std::string_view version = "SIP/2.0";
@@ -45,7 +45,7 @@ static void on_transfer_progress(sip_call& call, const SIPMessage& notify,
     }
 }
 
-// False when nobody here can take it.
+// False if nothing here handles it.
 static bool take_notification(sip_client& client, const SIPMessage& notify, const ip_addr& sender) {
     using enum sip_event_package;
     const sip_event_package package = SIP_Event(notify).package;
@@ -62,7 +62,7 @@ static bool take_notification(sip_client& client, const SIPMessage& notify, cons
         return false;
     if (package == talk || package == conference) {
         if (sip_is_past_server(*client.sig_app, client.remote().addr))
-            return false; // a caller would hear the room
+            return false; // a caller could listen to the room
         call->give_facility(fty_event_tarvelonics_remote_control{
             .control = package == talk ? remote_control::connect : remote_control::three_party_on});
         return true;
@@ -120,7 +120,7 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
          static_cast<unsigned>(type));
     if (admission.require_interface(tas, request, "recv_publish") &&
         admission.require_credentials(tas, request)) {
-        // Without a state it renews or withdraws the last one (RFC 3903, section 4.1).
+        // Without a body, it refreshes or removes the last state (RFC 3903, section 4.1).
         const bool has_state =
             request.has_header(sip_header::content_type) || !request.get_body().empty();
         if (has_state && type != sip_content_type::pidf && type != sip_content_type::cpim_pidf) {
@@ -131,7 +131,7 @@ void sip_client::recv_publish(sip_tas& tas, SIPMessage& request) {
         const uint32_t expires = SIP_Expires(request).value_or(usual);
         if (expires && has_state)
             offer_publication(*this, request);
-        // No publication is kept here, so one entity tag does for all.
+        // Publications aren't stored here, so one entity tag is enough for all.
         tas.xmit_response(200, {.expires = expires, .etag = "wy330xro"});
     }
     unregister_if_unused();

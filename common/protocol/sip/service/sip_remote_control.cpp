@@ -1,4 +1,4 @@
-// Remote call control: requests that come in a REFER.
+// Remote call control: requests received in a REFER.
 #include "common/protocol/sip/body/sip_remotecc.h"
 #include "common/protocol/sip/call/sip_control_call.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// None for a kind that the call layer doesn't know.
+// None if the call layer doesn't know this kind of request.
 static event facility_of(const cisco_remotecc_request& request, const sip_call* call) {
     using facility = fty_event_cisco_remotecc_request;
     using namespace remotecc_facility;
@@ -51,7 +51,7 @@ static event facility_of(const cisco_remotecc_request& request, const sip_call* 
     return {};
 }
 
-// Call managers name the tags from either side's view.
+// Call managers may name the tags from the view of either side.
 static sip_call* call_named_by(const sip_signaling& sig_app, const remotecc_dialog& dialog) {
     const sip_dialog_key given{dialog.call_id, dialog.remote_tag, dialog.local_tag};
     for (const sip_dialog_key& key : {given, given.swapped()}) {

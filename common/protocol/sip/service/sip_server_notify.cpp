@@ -1,4 +1,4 @@
-// What the server of an interface notifies it of.
+// Notifications from the server of an interface.
 #include "common/protocol/sip/body/sip_dialog_info.h"
 #include "common/protocol/sip/body/sip_presence.h"
 #include "common/protocol/sip/body/sip_remotecc.h"
@@ -66,7 +66,7 @@ static sig_party party_of_identity(const text& identity) {
 
 static fty_event_cp_group_indication_on indication_of(const dialog_info& dialog, sig_party member) {
     constexpr int32_t alerting_call = 1, other_call = 32;
-    constexpr int32_t state_trying = 2, flag_inbound = 128; // the states follow in their order
+    constexpr int32_t state_trying = 2, flag_inbound = 128; // the other states follow in order
     const int32_t type = dialog.state == dialog_info_state::early ? alerting_call : other_call;
     const int32_t state =
         state_trying + static_cast<int32_t>(dialog.state) + (dialog.recipient ? flag_inbound : 0);
@@ -124,8 +124,8 @@ static void recv_remotecc_response(sip_signaling& sig_app, const SIPMessage& not
             fty_event_cisco_remotecc_response{.value = cisco_remotecc_response_code(body)});
 }
 
-// Hands the body on. The subscription may be null. With the code of a response, nothing more is
-// to be done: the state that the NOTIFY names isn't looked at.
+// Delivers the body. The subscription may be null. A returned response code is final: the
+// subscription state in the NOTIFY is then ignored.
 static std::optional<unsigned> deliver_notification(sip_signaling& sig_app,
                                                     sip_outbound_subscription* subscription,
                                                     const SIPMessage& notify) {
@@ -175,7 +175,7 @@ static void follow_subscription_state(sip_signaling& sig_app,
         sig_app.subscriptions.remove(subscription);
     } else if (str::equal_nocase(state.reason, "noresource") ||
                str::equal_nocase(state.reason, "rejected")) {
-        sig_app.subscriptions.remove(subscription); // the next would end alike (RFC 6665, 4.1.3)
+        sig_app.subscriptions.remove(subscription); // a new one would end, too (RFC 6665, 4.1.3)
     } else {
         sig_app.note("sip_signaling::recv_notify(%s) Must re-subscribe now",
                      subscription.package_name());

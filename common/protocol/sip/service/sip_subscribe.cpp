@@ -1,4 +1,4 @@
-// The subscriptions that an endpoint makes, and what it is told in them.
+// Subscriptions made by endpoints, and their first notifications.
 #include "common/protocol/sip/body/sip_kpml.h"
 #include "common/protocol/sip/body/sip_message_summary.h"
 #include "common/protocol/sip/body/sip_msrtc.h"
@@ -15,7 +15,7 @@ namespace tarv_os {
 
 namespace {
 
-// One SUBSCRIBE, from the moment that its sender is known to be entitled.
+// Handles one SUBSCRIBE, after its sender has been accepted.
 class subscribe_handler {
 public:
     subscribe_handler(sip_client& client, sip_tas& tas, const SIPMessage& request)
@@ -51,8 +51,8 @@ private:
         void (subscribe_handler::*open)();
     };
 
-    // Where the device has registered, anybody can subscribe. Each such subscription costs two
-    // calls here and more at the server, so strangers get a tenth of them.
+    // An interface that registers accepts subscriptions from anybody. Each one costs two calls here
+    // and more at the server, so unauthenticated senders get only a tenth of them.
     bool has_room() const {
         constexpr size_t all = sip_inbound_subscription::max_of_passing_peers;
         return sip_inbound_subscription::has_room(client_, all / 10) ||
@@ -130,7 +130,8 @@ private:
         subscription.notify_digit(call->dialling.overlap.take());
     }
 
-    // Else the digits of any call, with its passwords, would be told to whoever knows its Call-ID.
+    // Otherwise anybody who knows a Call-ID would receive the digits of that call, including
+    // passwords.
     bool is_at_peer_of(const sip_call& call) const {
         const sip_client* peer = call.client();
         return peer && (peer == &client_ || peer->admission.is_at_peer(tas_.source_addr(), &call));
@@ -157,7 +158,7 @@ private:
             std::make_unique<sip_inbound_subscription>(client_, tas_, request_, config));
     }
 
-    // The resource itself, with what leads its refreshes to this system.
+    // The resource itself, with parameters that route refreshes to this system.
     std::string local_contact() const {
         const std::string_view uri = request_.request_uri();
         const char* const transport = client_.provider.transport_name();
@@ -218,7 +219,7 @@ private:
                 .called = party_of(target_, federated)};
     }
 
-    // The resource lies in another domain than its subscriber.
+    // Whether the resource is in another domain than its subscriber.
     bool is_federated() const {
         return !target_.user.empty() && !target_.host.empty() && !sig_app_.config.registers() &&
                !client_.domain.empty() && !str::equal_nocase(target_.host, client_.domain) &&

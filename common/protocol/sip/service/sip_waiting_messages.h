@@ -1,5 +1,5 @@
-// What a server tells of the messages that wait in a mailbox (RFC 3842), as the call layer hears
-// it: each notice is a control call.
+// Message waiting notifications of a server (RFC 3842). Each one reaches the call layer as a
+// control call.
 #pragma once
 
 #include "common/lib/str.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 void sip_recv_message_summary(sip_signaling& sig_app, sip_outbound_subscription& subscription,
                               const text& body);
-// Without a subscription. The sender is null when it is the server itself.
+// For a NOTIFY without a subscription. `sender` is null if it is the server itself.
 void sip_recv_message_summary(sip_signaling& sig_app, sip_client* sender, str::view body,
                               const SIPMessage& notify);
 

@@ -37,9 +37,9 @@ diversion_step diversion_step_of(const SIP_Diversion& header) {
     return {SIP_URI(header.address), sip_diversion_to_redirect_reason(header.reason)};
 }
 
-// Proxies note every call, and last of all whom they call (RFC 4244, section 4.3.3): first by
-// number, then perhaps where that is registered, and which servers on the way have failed. Who has
-// forwarded it has a reason for that, though he may have the same number elsewhere.
+// Drops the entries for the called party. Proxies add them last (RFC 4244, section 4.3.3): its
+// number, perhaps its registered address, and servers on the way that have failed. A party that
+// forwarded the call has a diversion reason and stays, even if it has the same number.
 void drop_called_party(SIP_History_Info& history, const SIP_URI& called) {
     const auto is_called = [&](const SIP_History_Info::entry& entry) {
         const SIP_URI uri(entry.address);
@@ -50,7 +50,7 @@ void drop_called_party(SIP_History_Info& history, const SIP_URI& called) {
         history.entries.pop_back();
 }
 
-// The last one and, when there were several, the first.
+// The last diversion and, if there were several, the first.
 std::vector<diversion_step> read_diversion_steps(const SIPMessage& invite) {
     std::vector<diversion_step> steps;
     SIP_History_Info history(invite);

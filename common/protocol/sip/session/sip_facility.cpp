@@ -174,7 +174,7 @@ void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) 
          .body = SIP_Body::of(sip_content_type::message_sipfrag, transfer_outcome(result))});
 }
 
-// The call has a new identity by now, which the peer is told of (RFC 4916).
+// The call has a new identity by now: notifies the peer (RFC 4916).
 void call_services::on_ct_complete(fty_event_ct_complete& complete) {
     if (must_wait()) {
         call_.postponed_facilities.add(std::move(complete));
@@ -191,7 +191,7 @@ void call_services::on_ct_complete(fty_event_ct_complete& complete) {
         call_.send_update();
         return;
     }
-    // The answer to a re-INVITE may move the media, which only a channel here can ignore.
+    // The answer to a re-INVITE may move the media. Only a channel here can ignore that.
     const sip_channel* channel = call_.channel();
     if ((call_.app_media.type() == channels_type::local && !call_.media.app().empty()) ||
         (call_.app_media.type() == channels_type::relay && channel &&
@@ -211,7 +211,7 @@ void call_services::on_reroute(fty_event_diversion_callreroute& reroute) {
                                 : sip_is_sip_uri(target.name) ? target.name.utf8()
                                                               : name_at(domain, target.name);
     call_.invites.take_opening()->xmit_redirect(302, contact);
-    call_.reroute(); // a release that has brought the facility needs no BYE
+    call_.reroute(); // no BYE, even if the facility came with a release
     call_.process_net_event(sig_event_rel{.cause = cause_ie::of(cause_normal)});
 }
 
@@ -255,8 +255,9 @@ void call_services::hold_or_retrieve(const event& facility) {
                                                                         : retrieve_notify);
 }
 
-// Media that end elsewhere may have moved during the hold, so the call layer is asked for them.
-// It has the result at once, for it may hold its offer back until then, and again with the answer.
+// Media that end elsewhere may have moved during the hold, so the call layer must make a new offer.
+// It gets the result of the retrieval at once, since it may hold back the offer until then, and
+// again with the answer.
 void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.hold.take_facility(retrieve);
     call_.media.await_app_offer();
@@ -266,7 +267,7 @@ void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.late_answer.await(sip_late_answer::due::retrieval);
 }
 
-// ---- Others
+// ---- Other services
 
 void call_services::send_mcid(const char* operation, unsigned error) {
     SIP_Body body(sip_content_type::own_mcid);

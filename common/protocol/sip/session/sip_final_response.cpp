@@ -1,4 +1,4 @@
-// The final responses to all requests of a call but INVITE.
+// The final responses to all requests of a call except INVITE.
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/dialog/sip_call_reading.h"
@@ -42,8 +42,8 @@ static void on_refer_rejected(sip_call& call, const SIPMessage& response) {
                   static_cast<uint16_t>(SIP_Reason(response).get_sip_cause()));
 }
 
-// A park server tells where the call can be picked up. All others send a NOTIFY at once (RFC 3515,
-// section 2.4.4).
+// A park server names the place where the call can be picked up. All others send a NOTIFY at once
+// (RFC 3515, section 2.4.4).
 static void on_refer_accepted(sip_call& call, const SIPMessage& response) {
     const SIP_URI contact(SIP_Contact(response).address);
     if (contact.orbit.empty())
@@ -116,7 +116,7 @@ static void on_message_response(sip_call& call, const sip_tac& tac, const SIPMes
         client.calls.unbind(call, {.cause = cause_ie::of(cause_of_message_response(response))});
 }
 
-// The subscription whose key press the request has reported, if it is such a NOTIFY.
+// The subscription to key presses (KPML) that a NOTIFY belongs to; null for other requests.
 static sip_inbound_subscription* kpml_subscription_of(const sip_client& client,
                                                       const sip_tac& tac) {
     if (tac.method() != sip_method::notify ||

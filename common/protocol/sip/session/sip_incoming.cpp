@@ -86,7 +86,7 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
                                   .local_tag = replaces.to_tag});
 }
 
-// With an answer of his own a stranger would get the sound.
+// With an ACK that has an answer, an attacker could divert the audio.
 bool sip_client::takes_ack(const sip_tas_invite& tas, const SIPMessage& ack) {
     const sip_call* call = calls.find(ack);
     return !call || !awaits_answer_of_peer(*call) || admission.is_of_peer(tas.source_addr(), ack);
@@ -102,7 +102,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
         const char* sdp = sip_sdp_of(ack);
         if (!sdp && is_rejected(tas))
             return;
-        if (!sdp) { // nor can it come later (RFC 3261, section 13.2.1)
+        if (!sdp) { // it can't come later (RFC 3261, section 13.2.1)
             sip_do_without_answer(*call);
             return resume_after_ack(*this, *call);
         }
@@ -112,7 +112,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
                                        : sip_reinvite_reason::call_setup);
         if (!call->client())
             return;
-        sip_do_without_answer(*call); // if it can't be read
+        sip_do_without_answer(*call); // in case the answer was unreadable
         if (!call->media.is_idle())
             return;
     }
@@ -120,7 +120,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
 }
 
 void sip_take_lost_ack(sip_client& client, sip_call& call, sip_tas_invite& answered) {
-    answered.cancel(); // the response goes out no more
+    answered.cancel(); // stops retransmitting the response
     end_invite(call, answered);
     sip_do_without_answer(call);
     resume_after_ack(client, call);
@@ -143,7 +143,7 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
     tas.xmit_response(200, {.contact = call->dialog.contact()});
 }
 
-// It can't be challenged (RFC 3261, section 22.1), but takes the way of its INVITE.
+// A CANCEL can't be challenged (RFC 3261, section 22.1), so it must come from the peer's address.
 void sip_client::recv_cancel(sip_tas& tas, SIPMessage& request) {
     note_function("recv_cancel");
     if (const sip_tas_invite* replacing = calls.replacing();
@@ -179,7 +179,7 @@ void sip_client::recv_bye(sip_tas& tas, SIPMessage& request) {
     if (!call)
         return;
     if (!admission.require_address_or_credentials(tas, request))
-        return call->doubt_session(); // the phone may have moved, and know no answer to a challenge
+        return call->doubt_session(); // the phone may have moved, and may not answer a challenge
     sip_terminate_invite(call->invites.take_opening());
     sip_terminate_invite(call->invites.take_modifying());
     if (sip_tas* update = call->invites.take_update())

@@ -1,4 +1,4 @@
-// What the handlers of a peer's requests within calls have in common.
+// Shared functions for a peer's requests within calls.
 #pragma once
 
 #include "common/protocol/sip/call/sip_call.h"
@@ -8,12 +8,12 @@
 
 namespace tarv_os {
 
-// Offers the call layer a new call, whose INVITE this is; null when that was rejected.
+// Offers the call layer a new call for this INVITE. Null if it was rejected.
 sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<event> facilities);
 
-// The call that a request belongs to; without one it is answered with 481.
+// The call that a request belongs to. Without one, the request is answered with 481.
 sip_call* sip_require_call(sip_client& client, sip_tas& tas, const SIPMessage& request);
-// The same for what would harm the call: who only knows it, and isn't at the peer, signs that.
+// The same for requests that could harm the call: they need the peer's address or credentials.
 sip_call* sip_admit_to_call(sip_client& client, sip_tas& tas, SIPMessage& request);
 
 // Peers disagree on which tag is whose, so both ways are tried.
@@ -25,10 +25,10 @@ sip_call* sip_find_replaced_call(const sip_port& port, const SIP_Replaces& repla
 void sip_recv_reinvite(sip_client& client, sip_call& call, sip_tas_invite& tas,
                        const SIPMessage& invite);
 
-// The peer has the final response to that INVITE all the same.
+// Ends an INVITE whose ACK was lost, although the peer has the final response.
 void sip_take_lost_ack(sip_client& client, sip_call& call, sip_tas_invite& answered);
 
-// What an INVITE says of the way that its call has come: who transferred it, who diverted it.
+// Reads from an INVITE who has transferred or diverted the call.
 std::vector<event> sip_read_call_history(const SIPMessage& invite, const sip_settings& settings);
 
 } // namespace tarv_os

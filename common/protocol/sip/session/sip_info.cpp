@@ -1,4 +1,4 @@
-// What a peer's INFO may carry (RFC 2976).
+// Handles a peer's INFO requests (RFC 2976).
 #include "common/lib/document/xml.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/protocol/sip/message/sip_uri.h"
@@ -11,7 +11,7 @@ namespace tarv_os {
 
 namespace {
 
-// Of each kind of body so many bytes are read.
+// The number of bytes that are read of each kind of body.
 constexpr int info_lines_limit = 127, typing_notice_limit = 511;
 constexpr int qsig_message_limit = 1024, isdn_digits_limit = 1023;
 
@@ -21,7 +21,7 @@ public:
     explicit info_lines(const SIPMessage& info)
         : text_(info.get_body().copy_head(info_lines_limit).str()) {}
 
-    // Of the last line that begins so, in either case; empty for none.
+    // The value in the last line that begins with this name, ignoring case; empty for none.
     std::string_view value(std::string_view name) const {
         std::string_view found, rest = up_to_zero(text_);
         while (const auto line = sip_next_line(rest))
@@ -93,7 +93,7 @@ void received_info::on_dtmf_relay() {
     client_.note("sip_client::recv_info(%s.%u) DTMF: %c/%u", client_.name(), client_.level(), digit,
                  str::to_unsigned(lines.value("Duration="), 10));
     give_digit(digit);
-    // A peer that sends digits this way gets them this way, and those in its RTP would be doubles.
+    // Sends ours by INFO, too, and ignores the peer's digits in RTP, which would be duplicates.
     call_.call_user()->digits.only_by_info();
     answer(200, call_.dialog.contact());
 }

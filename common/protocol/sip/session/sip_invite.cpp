@@ -1,4 +1,4 @@
-// What an INVITE is for: a new call, more digits for one, or the place of another (RFC 3891).
+// Decides what an INVITE is for: a new call, more digits, or replacing a call (RFC 3891).
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/dialog/sip_identity.h"
 #include "common/protocol/sip/interface/sip_request_filter.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 namespace {
 
-// One INVITE on its way through the endpoint that it came from.
+// Handles one INVITE of an endpoint.
 class received_invite {
 public:
     received_invite(sip_client& client, sip_tas_invite& tas, const SIPMessage& invite)
@@ -66,7 +66,7 @@ void received_invite::invite_for_new_call(event extra_facility) {
         client_.keep_connection(tas_.connection());
 }
 
-// ---- For a call that exists
+// ---- Existing calls
 
 void received_invite::invite_for_existing_call(sip_call& call) {
     call.route.heard_at(tas_.source_addr());
@@ -88,20 +88,19 @@ void received_invite::invite_for_existing_call(sip_call& call) {
 
 void received_invite::refuse_beside_own(sip_tac_invite& own) {
     own.has_crossed = own.cseq() != tas_.cseq();
-    reject(own.has_crossed ? 491 : 482); // 482: it is our own
+    reject(own.has_crossed ? 491 : 482); // 482: our own INVITE has come back
 }
 
-// After both sides got 491 the peer is the first to try again. Its offer takes the place of ours,
-// or its wish for one that of ours.
+// Both sides got 491, and the peer retries first: its offer, or request for one, replaces ours.
 void received_invite::give_up_own_reinvite(sip_call& call) {
     call.invites.forget_sent();
     if (sip_sdp_of(invite_) || call.media.is(sip_media_state::await_offer, sip_side::network))
         call.media.change_state(sip_media_state::idle, "collision");
 }
 
-// The peer tries again. Who sends another INVITE in the dialog has the final response to the last
-// one, so only its ACK was lost. Unless that was to bring an answer, the next try finds the way
-// free.
+// The peer retries after a 491. Its new INVITE shows that it got the final response to the last
+// one, so only the ACK was lost. Unless that had to bring an answer, the last INVITE ends here, and
+// the retry succeeds.
 void received_invite::refuse_for_now(sip_call& call) {
     reject(491);
     const sip_call_invites& open = call.invites;
@@ -111,7 +110,7 @@ void received_invite::refuse_for_now(sip_call& call) {
         sip_take_lost_ack(client_, call, *last);
 }
 
-// RFC 3578: each INVITE has the whole number so far.
+// Overlap dialling (RFC 3578): each INVITE has the whole number dialled so far.
 void received_invite::overlap(sip_call& call) {
     client_.note("sip_client::invite_for_existing_call(%s.%u) Overlapping INVITE transaction ...",
                  client_.name(), client_.level());
@@ -131,12 +130,12 @@ void received_invite::overlap(sip_call& call) {
         call.process_net_event(sig_event_info{.cdpn = party_number(party_number::unknown, more)});
     call.dialog.take_parties(invite_);
     sip_init_contact(call);
-    sip_init_identity(call); // else the caller sees the first digit as the other's number
+    sip_init_identity(call); // otherwise the caller sees the first digit as the called number
 }
 
-// ---- With Replaces
+// ---- INVITE with Replaces
 
-// Whoever calls a phone past its server may not take over what it talks by way of that.
+// A caller that bypasses the phone's server may not take over a call that runs through the server.
 bool received_invite::may_replace(const sip_call& call) const {
     return !sip_is_past_server(call.sig_app, tas_.source_addr()) || !call.client() ||
            sip_is_past_server(call.sig_app, call.client()->remote().addr);
@@ -200,7 +199,7 @@ void received_invite::give_connect(sip_call& call) {
     call.process_net_event(std::move(conn));
 }
 
-// The INVITE waits for the identity under which the call layer knows the replaced call.
+// The INVITE waits until the call layer has named its identity for the replaced call.
 void received_invite::begin_transfer(sip_call& replaced) {
     const sip_client* rival = replaced.transfer.replacing_client();
     if (client_.calls.replacing() || (rival && rival->calls.replacing()))
@@ -211,7 +210,7 @@ void received_invite::begin_transfer(sip_call& replaced) {
     client_.calls.hold_replacing(tas_);
 }
 
-// The dialogs that a phone is told of have the call layer's identifiers as their Call-IDs.
+// Dialog notifications to phones have the call layer's identifiers as Call-IDs.
 void received_invite::pick_up(const SIP_Replaces& replaces) {
     if (!client_.registered()) {
         debug::printf("SIP: Cannot find referenced transfer call call-id=%s from-tag=%s to-tag=%s",
@@ -227,8 +226,8 @@ void received_invite::pick_up(const SIP_Replaces& replaces) {
 
 void sip_client::recv_invite(sip_tas_invite& tas, SIPMessage& invite) {
     note_function("recv_invite");
-    // The network may deliver a copy behind the ACK. With an answer of its own the peer would take
-    // it for another callee's, and end the call.
+    // The network may deliver a copy after the ACK. The peer would take a response to it for
+    // another callee's, and end the call.
     if (const sip_call* call = calls.find(invite); call && call->dialog.is_begun_by(invite))
         return tas.abandon();
     if (!admission.admit(tas, invite, "recv_invite"))

@@ -50,7 +50,7 @@ private:
     const bool was_suspended_;
 };
 
-// ---- What it says beside its media
+// ---- Identity and call type
 
 // Another party at the far end means that the call was transferred there (RFC 4916).
 void session_modification::update_identity() {
@@ -73,9 +73,9 @@ void session_modification::update_call_type() {
         call_.give_security_info();
 }
 
-// ---- Its offer
+// ---- The peer's offer
 
-// It takes the place of one that hasn't left yet.
+// The peer's offer replaces one of ours that hasn't been sent yet.
 session_modification::result session_modification::take_offer() {
     if (call_.media.is(sip_media_state::await_offer, sip_side::app) ||
         call_.media.is(sip_media_state::offer_received, sip_side::app)) {
@@ -97,16 +97,16 @@ session_modification::result session_modification::take_request_for_offer() {
         return result::handled;
     }
     if (call_.media.is(sip_media_state::await_offer, sip_side::app)) {
-        call_.hold.take_retrieve(); // the offer that this was waiting for goes into the 200
+        call_.hold.take_retrieve(); // the offer that the retrieval waits for goes into the 200
         return result::handled;
     }
     if (call_.media.is(sip_media_state::offer_received, sip_side::app)) {
-        call_.invites.forget_sent(); // it was to come again
+        call_.invites.forget_sent(); // our INVITE was waiting for a retry
         return result::handled;
     }
     if (!call_.media.is(sip_media_state::await_answer, sip_side::network))
         return result::rejected;
-    call_.media.change_state(sip_media_state::offer_received, "collision"); // ours goes again
+    call_.media.change_state(sip_media_state::offer_received, "collision"); // sends our offer again
     return result::handled;
 }
 

@@ -1,4 +1,4 @@
-// What the call layer does to a call, as SIP messages.
+// Turns events of the call layer into SIP messages.
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_call_user.h"
@@ -16,7 +16,7 @@ static const char* in_band_text(bool in_band) {
     return in_band ? "with inband_info" : "no inband_info";
 }
 
-// In a 183, now or when the call layer has given its channels.
+// Sends the SDP in a 183, now or once the call layer has given its channels.
 static void start_early_media(sip_call& call) {
     if (call.media.app().empty())
         call.late_answer.await(sip_late_answer::due::early);
@@ -76,7 +76,7 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     client.note_function("connected");
     if (call.parties.connect(conn.cn))
         sip_init_identity(call);
-    // The 200 to an INVITE without offer must have one; another SIP call gives it after SIG_CONN.
+    // The 200 to an offerless INVITE needs an offer, which another SIP call gives after SIG_CONN.
     const bool offer_follows = conn.media.channel != 0 && call.channel() &&
                                call.media.is(sip_media_state::await_offer, sip_side::app);
     if (offer_follows || call.media.is(sip_media_state::await_answer, sip_side::app))
@@ -148,7 +148,7 @@ void sip_send_digit(sip_call& call, char digit) {
         .xmit_info_request(call.dialog, {.body = body});
 }
 
-// ---- Media. Each step is false when the description has to wait for a later message.
+// ---- Media. Each step returns false if the SDP has to wait for a later message.
 
 static bool describe_before_ack(sip_call& call, const text& sdp) {
     if (call.was_connected()) {
@@ -185,7 +185,7 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
     }
 }
 
-// Who has asked for an offer may be asked for his by the call layer. He tries again.
+// Glare: both the peer and the call layer want an offer. Rejects the re-INVITE; the peer retries.
 static void give_way_to_wish_of_app(sip_call& call) {
     if (!call.media.is(sip_media_state::await_offer, sip_side::network) ||
         !sip_is_unanswered(call.invites.modifying()))
@@ -258,7 +258,7 @@ bool sip_send_event(sip_call& call, const event& e, const std::vector<event>& fa
     if (!facilities.empty())
         sip_send_facilities(call, facilities);
     if (call.client() != client)
-        return true; // a facility has ended it
+        return true; // a facility has ended the call
 
     if (const auto* step = e.as<sig_event_progress>())
         return send_progress(call, step->in_band_info);

@@ -1,4 +1,4 @@
-// An outgoing call on its way: the INVITE, its provisional responses and its 2xx.
+// Sets up an outgoing call: the INVITE, its provisional responses and its 2xx.
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/dialog/sip_call_reading.h"
@@ -42,7 +42,7 @@ static void read_provisional_traits(sip_call& call, const SIPMessage& response) 
     call.reliability.read_response(response);
 }
 
-// False without a description that counts. Having no coder in common releases the call.
+// False if there is no SDP to use. Without a common codec the call is released.
 static bool take_early_media(sip_call& call, const SIPMessage& response) {
     const char* sdp = sip_sdp_of(response);
     if (!sdp || call.sig_app.has(sip_option::no_early_media))
@@ -59,7 +59,7 @@ static void on_being_forwarded(sip_call& call, const SIPMessage& response) {
     sig_party party = identity.uri.get_party();
     if (party.empty())
         return;
-    if (identity.restricted) // a name can't say so, and is left out
+    if (identity.restricted) // a name can't be marked restricted, and is left out
         party = {.number = identity.party().number};
     call.give_facility(fty_event_diverting_leg1{.nominated = {party.number, party.name}});
 }
@@ -167,7 +167,7 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
                     client.level());
         call.sdp.read(sdp, sip_call_sdp::carrier::success, reason);
     }
-    if (call.media.awaits_peer()) { // it has said nothing, or nothing that can be read
+    if (call.media.awaits_peer()) { // no SDP, or none that can be read
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
         call.media.speak_for_silent_peer();
@@ -200,7 +200,7 @@ static void report_success(sip_call& call, sip_reinvite_reason reason, const SIP
     } else if (reason == sip_reinvite_reason::retrieve) {
         call.give_facility(fty_event_remote_retrieve_result{});
         if (call.hold.take_retrieve_notify() && call.hold.mode() != sdp::direction::recvonly)
-            call.give_facility(fty_event_retrieve_notify{}); // else the peer still holds
+            call.give_facility(fty_event_retrieve_notify{}); // otherwise the peer still holds
     }
 }
 
@@ -224,7 +224,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     call->protection.read(response);
     take_final_media(*call, reason, response);
     if (current && !call->invites.sent())
-        return; // no coder in common: the release has sent ACK and BYE
+        return; // no codec in common: the release has sent ACK and BYE
     report_success(*call, reason, response);
 
     if (call->media.is(sip_media_state::offer_received, sip_side::network))
@@ -232,7 +232,7 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
     else if (call->media.is(sip_media_state::answer_received, sip_side::network))
         call->app_media.give_channels();
 
-    const bool answers_update = call->invites.update(); // which has crossed this response
+    const bool answers_update = call->invites.update(); // one that has crossed this response
     if (current && call->media.is(sip_media_state::await_answer, sip_side::app) && !answers_update)
         return call->late_answer.await(sip_late_answer::due::final);
     if (current && call->media.is(sip_media_state::answer_received, sip_side::app)) {

@@ -26,7 +26,7 @@ std::optional<sig_event_disc> sip_qsig_read_disconnect(byte_view message) {
 }
 
 std::vector<uint8_t> sip_qsig_write_disconnect(const sig_event_disc& disc) {
-    constexpr uint8_t reference_length = 1, call_reference = 0x81; // 1, towards its origin
+    constexpr uint8_t reference_length = 1, call_reference = 0x81; // 1, sent to its originator
     constexpr std::string_view in_band_available = "\x82\x88";
 
     std::vector<uint8_t> message;

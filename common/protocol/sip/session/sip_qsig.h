@@ -1,4 +1,4 @@
-// The DISCONNECT of Q.931 in the body of an INFO: the call has ended, but the peer is to listen to
+// A Q.931 DISCONNECT in the body of an INFO: the call has ended, but the peer should listen to
 // tones or an announcement.
 #pragma once
 
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-std::optional<sig_event_disc> sip_qsig_read_disconnect(byte_view message); // none for another one
+std::optional<sig_event_disc> sip_qsig_read_disconnect(byte_view message); // none for other types
 std::vector<uint8_t> sip_qsig_write_disconnect(const sig_event_disc& disc);
 
 } // namespace tarv_os

@@ -17,7 +17,7 @@ sip_call* find_referred_call(const sip_client& client, const SIPMessage& refer) 
         &client);
 }
 
-// The header fields that the URI wants in the INVITE to it.
+// The header fields that the URI asks for in the new INVITE.
 std::string header_lines_of(const SIP_URI& target) {
     constexpr size_t limit = 1023;
     std::string lines;
@@ -34,7 +34,7 @@ std::string header_lines_of(const SIP_URI& target) {
     return lines;
 }
 
-// Whom the peer wants to join with the call: another call of his own.
+// The peer's other call, which it wants to join with this one; null if there is none.
 sip_call* find_consultation(const sip_client& client, const sip_tas& tas, const SIP_URI& target) {
     if (target.replaces.empty())
         return nullptr;
@@ -64,7 +64,7 @@ void begin_blind_transfer(const sip_client& client, sip_call& call, const SIPMes
     const sig_party party = target.get_party();
     fty_event_ct_initiate initiate{.rerouting = party.number, .name = party.name};
 
-    // The new call is likely to leave by SIP again, and must then say what the REFER said.
+    // The new call will probably leave by SIP again, and its INVITE needs the details of the REFER.
     const sip_signaling& sig_app = call.sig_app;
     if (sig_app.registrations.up() || sig_app.config.voip_type == sip_voip_type::gateway ||
         sig_app.config.voip_type == sip_voip_type::enum_gateway) {
@@ -87,7 +87,7 @@ void sip_client::recv_refer(sip_tas& tas, SIPMessage& request) {
     sip_call* call = find_referred_call(*this, request);
     if (!call && request.has_header(sip_header::content_id) && target.scheme == sip_scheme::cid)
         return recv_cisco_remotecc(tas, request);
-    // Who is on hold may transfer, too: a 481 would end his call (RFC 3261, section 12.2.1.2).
+    // Accepts REFER from a held party: a 481 would end its dialog (RFC 3261, section 12.2.1.2).
     if (!call || call->state() < sip_call_state::connected ||
         call->state() == sip_call_state::disconnected) {
         tas.xmit_response(481);

@@ -1,4 +1,4 @@
-// An INVITE that fails: it is sent again in a better form, or the call layer hears of it.
+// Handles failed INVITEs: sends them again in another form, or notifies the call layer.
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
@@ -46,7 +46,7 @@ static void let_app_reroute(sip_call& call, const SIP_URI& target) {
         .subscription_option = notify_with_number});
 }
 
-// Some servers tell the port that goes with "maddr" as "phone-context=name@host:port".
+// Some servers put the port for "maddr" into "phone-context=name@host:port".
 static std::optional<uint16_t> port_in_context(std::string_view context) {
     const size_t colon = context.find(':', context.find('@'));
     if (colon == context.npos)
@@ -80,7 +80,7 @@ static bool turn_towards(sip_call& call, const SIP_URI& target) {
     return true;
 }
 
-// False when the response names nobody.
+// False if the response has no contact.
 static bool follow_redirect(sip_call& call, const SIPMessage& response) {
     sip_client& client = *call.client();
     const bool choice = response.response_code() == 300;
@@ -106,7 +106,7 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
     return true;
 }
 
-// ---- A better INVITE. Each step is false when it has nothing to try.
+// ---- Retries without SRTP
 
 static bool drop_refused_srtp(sip_call& call, unsigned code) {
     const bool offers_dtls = channels_has_fingerprint(call.media.app().record);
@@ -119,7 +119,7 @@ static bool drop_refused_srtp(sip_call& call, unsigned code) {
     return true;
 }
 
-// A caller who takes no plain sound must hear of the refusal.
+// True if the caller accepts only SRTP: the refusal must then be passed on.
 static bool is_from_caller_with_only_srtp(const channels_descriptor& offer) {
     const sip_sdp_text of_caller(offer.sdp.view());
     return sip_have_only_srtp(of_caller.sections | std::views::transform([](const auto& section) {
@@ -127,7 +127,7 @@ static bool is_from_caller_with_only_srtp(const channels_descriptor& offer) {
                               }));
 }
 
-// ---- The INVITE that was to set the call up
+// ---- Call setup
 
 static sip_release why_rejected(const SIPMessage& response) {
     cause_ie cause = sip_cause_of(response);
@@ -162,14 +162,14 @@ static void on_setup_rejected(sip_call& call, const SIPMessage& response) {
 
 // ---- Re-INVITEs
 
-// Without the switch to T.38.
+// Offers the audio without the switch to T.38.
 static void offer_audio_alone(sip_call& call) {
     const sip_client& client = *call.client();
     client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering t38 ...", client.name(),
                 client.level());
     channels audio = call.media.app().record;
     audio.remove_coder(0);
-    call.media.forget_app(); // or the new offer could pass for a repetition
+    call.media.forget_app(); // otherwise the new offer could look like a repetition
     call.send_to_call_user(sig_event_channels{
         .media = {.channels = audio.encode(), .command = channels_command::proposal}});
     call.media.abandon_exchange();
@@ -203,7 +203,7 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
     return false;
 }
 
-// A session that this side needn't refresh goes on as long as the peer knows it.
+// Ends the session if the peer no longer knows it, or if our own refresh was refused.
 bool sip_refresh_refused(sip_call& call, unsigned code) {
     const sip_session_timer& timer = call.session_timer;
     const bool unknown = code == 481 || code == 408; // RFC 4028, section 10
@@ -233,7 +233,7 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     case sip_reinvite_reason::retrieve:
         if (offer_plain_media(call, response.response_code()))
             return call.hold.retrieve_with_offer();
-        // Without an error: the call layer would stay on hold.
+        // No error here, or the call layer would stay on hold.
         call.give_facility(fty_event_remote_retrieve_result{});
         break;
     case sip_reinvite_reason::hold_notify:
@@ -248,9 +248,9 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     sip_resume_after_invite(call, "recv_reject");
 }
 
-// Over TCP only a wish for an offer that has crossed an INVITE of the peer is repeated: he may wish
-// for one too, and nobody would tell where his media are now. Who began the dialog waits longer, or
-// the two would cross again.
+// Over TCP, only an offerless INVITE that has crossed one of the peer is repeated: if both were
+// offerless, neither side would know the other's media address. The side that began the dialog
+// waits longer, so that they don't cross again.
 static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
     uint32_t ticks = glare_retry_ticks;
     if (invite.restart_count() >= max_glare_retries)
@@ -338,7 +338,7 @@ static void on_invite_timeout(sip_call& call, const sip_tac_invite& invite) {
     sip_resume_after_invite(call, "recv_timeout");
 }
 
-// What links to the transaction empties itself, since that ends now.
+// Pointers to the transaction become null automatically when it ends.
 void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request, bool) {
     note("sip_client::recv_timeout(%s.%u) transport_error=%u ...", name(), level(),
          transaction.error_code());
@@ -357,7 +357,8 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
                requests.take(sip_purpose::cancel, transaction)) {
         calls.unbind(*call);
     } else if (lost == open.opening() && call->was_connected()) {
-        // No ACK for the 2xx (RFC 3261, section 13.3.1.4). The BYE is repeated without the call.
+        // No ACK for the 2xx (RFC 3261, section 13.3.1.4). The transaction retransmits the BYE even
+        // after the call has ended.
         const cause_ie cause = cause_ie::of(cause_timer_expiry);
         open.take_opening();
         sip_send_release(*call, {cause});
@@ -370,7 +371,7 @@ void sip_client::recv_timeout(sip_transaction& transaction, SIPMessage& request,
     } else if (requests.has(sip_purpose::message, transaction)) {
         call->process_net_event(sig_event_rel{.cause = cause_ie::of(cause_timer_expiry)});
     } else if (requests.has(sip_purpose::dtmf, transaction)) {
-        call->dialling.dtmf.clear(); // they would follow the next digit
+        call->dialling.dtmf.clear(); // queued digits would follow the next one
     } else if (transaction.method() == sip_method::refer) {
         sip_transfer_unanswered(*call);
     } else if (lost == open.modifying()) {

@@ -1,4 +1,4 @@
-// How the call layer ends a call: by CANCEL, by a rejection or by BYE, or first by an announcement.
+// Ends a call for the call layer: by CANCEL, rejection or BYE, perhaps after an announcement.
 #include "common/protocol/sip/call/sip_call_steps.h"
 #include "common/protocol/sip/call/sip_to_peer.h"
 #include "common/protocol/sip/endpoint/sip_client.h"
@@ -38,7 +38,7 @@ void sip_send_disconnect(sip_call& call, const sig_event_disc& e) {
         sip_send_release(call, {e.cause, e.user_user});
 }
 
-// ---- For good
+// ---- Release
 
 static void end_modifications(const sip_client& client, sip_call& call) {
     sip_call_invites& open = call.invites;
@@ -62,7 +62,7 @@ static void end_modifications(const sip_client& client, sip_call& call) {
     }
 }
 
-// False when there is a dialog to end.
+// Ends an outgoing call by CANCEL, or without a request. False if it needs a BYE instead.
 static bool withdraw_invite(sip_client& client, sip_call& call, uint8_t cause) {
     sip_call_invites& open = call.invites;
     if (call.requests.has(sip_purpose::cancel))
@@ -89,7 +89,7 @@ static unsigned refusal_code(const sip_call& call, uint8_t cause) {
     return call.provider.map_q931_to_sip(cause);
 }
 
-// The same for an incoming call.
+// Ends an incoming call by rejecting its INVITE. False if it needs a BYE instead.
 static bool refuse_invite(sip_client& client, sip_call& call, uint8_t cause,
                           const sip_release& why) {
     constexpr size_t max_phrase = 63;

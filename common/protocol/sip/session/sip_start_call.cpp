@@ -1,4 +1,4 @@
-// An INVITE becomes a call, and the call layer's SIG_SETUP.
+// Turns an INVITE into a call and a SIG_SETUP for the call layer.
 #include "common/os/kernel.h"
 #include "common/protocol/sip/call/sip_call_address.h"
 #include "common/protocol/sip/dialog/sip_identity.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 
 namespace {
 
-// ---- Whether it can be taken
+// ---- Admission
 
 bool meets_requirements(const SIPMessage& invite) {
     using enum sip_option_tag;
@@ -30,7 +30,7 @@ uint8_t hops_left(const SIPMessage& invite) {
     return static_cast<uint8_t>(std::clamp(forwards, 1u, 256u) - 1);
 }
 
-// The code that refuses it; 0 when the budget has been reserved.
+// The response code for a refusal, or 0 if the processing power was reserved.
 unsigned admit_call(const SIPMessage& invite, int mips) {
     if (!meets_requirements(invite))
         return 420;
@@ -39,7 +39,7 @@ unsigned admit_call(const SIPMessage& invite, int mips) {
     return kernel::alloc_mips(mips) ? 0 : 503;
 }
 
-// ---- Its dialog and media
+// ---- Dialog and media
 
 sip_route_kind route_of_caller(const sip_signaling& sig_app) {
     if (sig_app.config.registers())
@@ -54,7 +54,7 @@ bool offers_messages(str::view sdp) {
 }
 
 bool take_first_offer(sip_call& call, const char* sdp) {
-    if (!sdp) { // the offer is ours to make (RFC 3261, section 13.2.1)
+    if (!sdp) { // we must make the offer (RFC 3261, section 13.2.1)
         call.hold.change_mode(sdp::direction::sendrecv);
         call.media.set_offerer(sip_side::app);
         call.media.change_state(sip_media_state::await_offer);
@@ -65,9 +65,9 @@ bool take_first_offer(sip_call& call, const char* sdp) {
     return result == sip_call_sdp::result::handled || result == sip_call_sdp::result::no_change;
 }
 
-// ---- Its parties
+// ---- Parties
 
-// From names the caller, unless it hides him or the module trusts the asserted identity more.
+// The caller is in From, unless that is anonymous or the module prefers the asserted identity.
 sip_identity read_caller(const SIPMessage& invite, const sip_settings& settings) {
     sip_identity caller = sip_read_identity(invite, sip_header::from);
     const SIP_URI from(invite.header(sip_header::from));
@@ -106,7 +106,7 @@ void take_parties(sip_call& call, const sip_identity& caller, const sig_party& c
     call.parties.take_remote_identity(caller.address);
 }
 
-// ---- How it is to ring
+// ---- Ringing and automatic answer
 
 element<1> ringing_of(const SIP_Alert_Info& alert) {
     constexpr uint8_t call_waiting_tone = 0x07, pattern_0 = 0x40, pattern_1 = 0x41;
@@ -120,7 +120,7 @@ element<1> ringing_of(const SIP_Alert_Info& alert) {
     return {};
 }
 
-// RFC 5373. Devices of our own make say in Call-Info what kind of automatic answer they want.
+// RFC 5373. Devices of the same vendor name the kind of automatic answer in Call-Info.
 event automatic_answer_of(const SIPMessage& invite) {
     if (SIP_Answer_Mode(invite).value != SIP_Answer_Mode::automatic)
         return {};

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// ---- Life
+// ---- Lifetime
 
 sip_outbound_subscription::sip_outbound_subscription(sip_provider& provider, serial& timer_owner,
                                                      const config& config, index* filed_in)
@@ -45,7 +45,7 @@ void sip_outbound_subscription::describe_outbound(const void* object, packet& in
 
 // ---- SUBSCRIBE
 
-// Some packages want a list of what is asked for.
+// Some packages require a list of the requested data.
 SIP_Body sip_outbound_subscription::body() const {
     SIP_Body list;
     if (package == sip_event_package::vnd_microsoft_provisioning_v2) {
@@ -128,7 +128,7 @@ bool sip_outbound_subscription::recv_response(sip_tac& tac, SIPMessage& response
 
     if (!ending())
         return code < 300 ? on_success(tac, response) : on_failure(code, response);
-    if (code < 300 && !unsubscribed_) { // it was given up before the server had accepted it
+    if (code < 300 && !unsubscribed_) { // it was ended before the server had accepted it
         dialog_.to = response.header(sip_header::to);
         subscribe();
         return true;
@@ -166,7 +166,8 @@ bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& resp
     }
 
     const SIP_Retry_After retry(response);
-    // Nobody would ask again for what has outlived its call, such as a mailbox.
+    // Nothing else would repeat a subscription that has outlived its call, such as one for a
+    // mailbox.
     const bool in_trouble = established_ && !call() && (code == 408 || code / 100 == 5);
     if (code != 423 && (retry.present || code == 481 || in_trouble)) {
         forget_remote_tag();

@@ -1,4 +1,4 @@
-// A subscription that this side makes.
+// A subscription made by this system.
 #pragma once
 
 #include "common/protocol/sip/subscription/sip_subscription.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Belongs to an interface or to its registration.
+// Owned by an interface or its registration.
 class sip_outbound_subscription final : public sip_subscription {
 public:
     MEM_CLASS_DESCRIBED(sip_outbound_subscription, "sip_subscription", describe_outbound)
@@ -20,7 +20,7 @@ public:
         bool eventlist = false;
         sig_party served_user, message_centre; // of a mailbox
     };
-    // Where an owner of many finds them.
+    // Indexes for an owner of many subscriptions.
     struct index {
         text_index<sip_outbound_subscription> by_call_id, by_resource;
     };
@@ -33,7 +33,7 @@ public:
 
     void subscribe(sip_transaction_user& user, const sip_destination& server);
     void subscribe(); // again, as before
-    // False: it has ended, and its owner deletes it.
+    // False: it has ended, and its owner must delete it.
     bool recv_response(sip_tac& tac, SIPMessage& response);
     bool recv_timeout(sip_transaction& transaction);
     void set_active(bool active); // false: the next SUBSCRIBE starts a new dialog

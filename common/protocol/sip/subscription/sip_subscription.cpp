@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Far above the contexts that the owners have for their own timers.
+// Far above the contexts that owners use for their own timers.
 static context_t next_subscription_number() {
     static context_t last = 0x10000;
     return last += 2;

@@ -13,26 +13,26 @@ namespace tarv_os {
 
 class sip_inbound_subscription;
 
-// What those of peers and those of this side have in common. It may stand for a control call, which
-// then ends with it.
+// Common part of inbound and outbound subscriptions. A subscription may represent a control call,
+// which ends with it.
 class sip_subscription : public list_element {
 public:
     virtual ~sip_subscription() = default;
-    virtual sip_inbound_subscription* inbound() { return nullptr; } // null for one of this side
+    virtual sip_inbound_subscription* inbound() { return nullptr; } // null if it is outbound
     virtual void terminate(const cause_ie& cause = {}) = 0;
 
-    // Its control call, or the call whose digits it reports. That call links back to it, and each
-    // leaves what it was linked to.
+    // Its control call, or the call whose digits it reports. The call links back to it. A new link
+    // replaces the old ones of both.
     sip_call* call() const { return call_; }
     void link(sip_call& to);
     void unlink();
 
-    context_t timer() const { return number_; } // as which its owner hears of the expiry
+    context_t timer() const { return number_; } // the context of its timer at the owner
     uint32_t remaining() { return expiry_timer_.remaining(); } // seconds
     uint32_t timer_interval() const { return expiry_timer_.interval(); }
     const char* package_name() const { return sip_event_package_name(package); }
 
-    const sip_dialog& dialog() const { return dialog_; } // of the requests that this side sends
+    const sip_dialog& dialog() const { return dialog_; } // for our requests
     const std::string& local_tag() const { return local_tag_; }
     const text& resource() const { return resource_; } // the URI that is watched
     bool microsoft_peer() const { return microsoft_peer_; }
@@ -46,8 +46,8 @@ protected:
 
     sip_subscription(sip_provider& provider, serial& timer_owner, sip_event_package package,
                      uint32_t expires, bool eventlist);
-    // The first thing that a destructor does. Gives the control call, which the last thing
-    // releases.
+    // Each destructor begins with leave(), which returns the control call, and ends by passing that
+    // to release().
     sip_call* leave();
     static void release(sip_call* control_call, const cause_ie& cause = {});
     static void describe(sip_subscription& subscription, const char* direction, packet& into);
@@ -58,7 +58,7 @@ protected:
     std::string local_tag_;
     text resource_;
     bool microsoft_peer_ = false;
-    const context_t number_; // even; the next one stands for its digit timer
+    const context_t number_; // even; the next number is for its digit timer
     uint32_t expires_;       // seconds
     // Scripts see both, whatever the subscription is for.
     p_timer digit_timer_;

@@ -1,4 +1,4 @@
-// The answer to a server's challenge, from which each request gets its credentials.
+// Data for answering a server's challenge. Each request gets its credentials from it.
 #pragma once
 
 #include "common/protocol/sip/message/sip_headers_auth.h"
@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// A registration, a call or a subscription keeps one as a value and replaces it with every new
-// challenge. Until the first one it is none, and authorizes nothing.
+// Each registration, call and subscription has its own, and replaces it with every new challenge.
+// Before the first challenge it is empty and authorises nothing.
 struct sip_auth_data {
     unsigned status = 0;                              // of the challenge: 401 or 407
     sip_auth_scheme scheme = sip_auth_scheme::digest; // or NTLM
@@ -26,8 +26,8 @@ struct sip_auth_data {
 
     explicit operator bool() const { return status != 0; }
 
-    // The value of the Authorization header for one more request; a Digest is computed over the
-    // given method, or without one over that of the record. Empty for another scheme.
+    // The value of the Authorization header for the next request. A Digest is computed over the
+    // given method, or over `method` if that is empty. Empty for other schemes.
     std::string next_authorization(str::view other_method = {});
 };
 

@@ -1,4 +1,4 @@
-// What the transactions and their builders share among themselves.
+// Constants and helpers for all message builders.
 #pragma once
 
 #include "common/os/kernel.h"
@@ -7,16 +7,15 @@
 
 namespace tarv_os {
 
-// The estimate of a round trip, and how long a transaction may take (RFC 3261, section 17), in
-// ticks.
+// The estimated round trip, and the time limit of a transaction (RFC 3261, section 17), in ticks.
 constexpr uint32_t sip_t1 = ticks_per_second / 2;
 constexpr uint32_t sip_64_t1 = 64 * sip_t1;
 
-// The room for the headers of a message.
+// The space for the headers of a message, in bytes.
 constexpr size_t sip_short_message = 1024;
 constexpr size_t sip_long_message = 2048;
-// A response repeats much of its request, so its room grows with that, and with `extra` characters
-// of its own.
+// A response repeats much of its request, so its space grows with the request, and by `extra`
+// characters of its own.
 size_t sip_response_length(const SIPMessage& request, size_t least, size_t extra = 0);
 
 constexpr unsigned sip_default_max_forwards = 70;

@@ -35,7 +35,7 @@ std::string sip_remote_target_of(const SIPMessage& response) {
     return std::string(sip_get_uri_with_params(address));
 }
 
-// Nobody is there to look a name up: then it goes back to where the response came from.
+// Host names aren't looked up here: such a request goes back to where the response came from.
 sip_destination sip_first_hop_of(const sip_route_set& routes, sip_destination source) {
     if (routes.empty())
         return source;

@@ -1,4 +1,4 @@
-// Whom a request addresses, and by which way.
+// The addresses and the route of a request.
 #pragma once
 
 #include "common/os/memory.h"
@@ -18,11 +18,11 @@ using sip_route_set = std::vector<std::string>;
 // most 20, reversed for a response, and followed by the Contact when the first is a strict router.
 sip_route_set sip_build_route_set(const SIPMessage& message);
 
-// For a request that no dialog object stands behind, only the response that it follows.
+// For a request without a dialog object: its target and first hop come from the response before it.
 std::string sip_remote_target_of(const SIPMessage& response);
 sip_destination sip_first_hop_of(const sip_route_set& routes, sip_destination source);
 
-// What every request builder takes. Each uses only what its method carries.
+// The dialog data that every request builder takes. Each uses only what its method needs.
 struct sip_dialog {
     text request_uri;
     text from, to; // whole header values, with their tags

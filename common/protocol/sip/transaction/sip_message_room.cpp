@@ -22,13 +22,13 @@ void sip_message_room::note_message(sip_transaction& of) {
     to_look_at.put_tail(of);
 }
 
-// ---- What is over
+// ---- Completed transactions
 
-// What the sender of a request hears who repeats it, when its transaction is gone.
+// The response to a retransmission after its transaction has been freed.
 enum class repeat_gets : uint8_t {
     another_answer,
     the_same_again, // as a new request
-    its_code,       // which the port remembers: no digit counts twice, no phone rings once more
+    its_code, // remembered by the port, so that no digit counts twice and no phone rings again
 };
 
 static repeat_gets without_transaction(const sip_transaction& request) {
@@ -56,13 +56,13 @@ static bool is_over(const sip_transaction& transaction, repeat_gets answer) {
         break;
     }
     const auto& invite = static_cast<const sip_tas_invite&>(transaction);
-    // A call goes on with the ACK of a re-INVITE that it has refused.
+    // A call waits for the ACK of a re-INVITE that it has refused.
     const bool awaited = invite.in_dialog && answer == repeat_gets::its_code;
     return invite.has_its_ack() ||
            (answer != repeat_gets::another_answer && !awaited && !invite.has_sent_provisional());
 }
 
-// ---- What is given up
+// ---- Unanswered messages
 
 static bool is_lamp(const sip_transaction& request) {
     using enum sip_event_package;
@@ -71,13 +71,13 @@ static bool is_lamp(const sip_transaction& request) {
            std::ranges::count(lamps, SIP_Event(*request.request()).package);
 }
 
-// Three times without an answer: one datagram may get lost, or two.
+// True after three attempts without an answer: one or two datagrams may get lost.
 static bool was_sent_in_vain(const sip_transaction& request) {
     return request.is_client() && request.state() == sip_transaction::state_id::trying &&
            static_cast<const sip_client_transaction&>(request).was_sent_enough();
 }
 
-// A phone that has lost its network is told of each lamp, and each time for half a minute.
+// Otherwise each lamp's NOTIFY to an unreachable phone would be retransmitted for half a minute.
 static bool is_unheard_lamp(const sip_transaction& request) {
     if (!is_lamp(request))
         return false;
@@ -93,8 +93,8 @@ static bool is_unheard_refusal(const sip_transaction& request) {
     return invite.was_answered_enough() && !invite.in_dialog;
 }
 
-// The owner of a lamp hears that nobody answers, as he would in the end: a stranger loses his
-// subscription with it. Over TCP there may have been no time for an answer.
+// Reports a NOTIFY over UDP to its owner as timed out, so that an unregistered subscriber loses its
+// subscription. Over TCP there may have been no time for an answer.
 static void give_up(sip_transaction& unheard) {
     if (unheard.is_client() && !unheard.transport()->reliable())
         unheard.transport_error(sip_no_transport_error);
@@ -117,7 +117,7 @@ void sip_message_room::make(size_t limit) {
         oldest->fit();
         if (is_unheard_refusal(*oldest))
             unheard.put_tail(*oldest);
-        else if (is_unheard_lamp(*oldest)) // the first one finds the phone when that is back
+        else if (is_unheard_lamp(*oldest)) // its oldest request ends last: the phone may return
             oldest == oldest->user().oldest_request() ? unheard.put_tail(*oldest)
                                                       : unheard.put_head(*oldest);
     }

@@ -1,4 +1,4 @@
-// What goes first when the messages of all transactions hold too much memory.
+// Frees transactions when their messages hold too much memory.
 #pragma once
 
 #include <cstddef>
@@ -7,17 +7,17 @@ namespace tarv_os {
 
 class sip_transaction;
 
-// One for all transports, as the account that SIPMessage keeps. A transaction is looked at once for
+// Shared by all transports, like the memory count of SIPMessage. A transaction is examined once for
 // each message that it has sent or received, however many others there are.
 class sip_message_room {
 public:
     static void note_message(sip_transaction& of);
 
-    // Until messages hold no more than the limit, in this order:
-    //  1. Exchanges that are over go: a repeat gets its answer without them. All others give back
-    //     the empty room in their buffers. Nobody misses any of this.
-    //  2. Refusals of new calls that were sent three times without an ACK are given up, and all
-    //     lamps of a phone that hasn't confirmed the first three times.
+    // Frees memory until messages hold no more than the limit, in this order:
+    //  1. Ends transactions that are complete: a retransmission is answered without them. All
+    //     others give back unused buffer space. No peer notices any of this.
+    //  2. Gives up rejections of new calls that were sent three times without an ACK, and all
+    //     lamp notifications to a phone that hasn't confirmed the first after three attempts.
     static void make(size_t limit);
 };
 

@@ -25,7 +25,7 @@ private:
     std::vector<uint8_t> bytes_;
 };
 
-// A password under sip_password_key. Of a longer one the first 32 bytes count.
+// A password under sip_password_key. Only the first 32 bytes of a longer one count.
 class sip_password {
 public:
     static constexpr size_t max_length = 32;

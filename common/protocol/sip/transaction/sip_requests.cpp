@@ -1,4 +1,4 @@
-// The builders of all requests but INVITE and ACK.
+// The builders of all requests except INVITE and ACK.
 #include "common/os/kernel.h"
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/transaction/sip_building.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// ---- What all have in common
+// ---- All requests
 
 // Over TLS these offer their connection for requests in the other direction (RFC 5923).
 constexpr sip_set<sip_method> methods_with_alias = {sip_method::invite, sip_method::options,
@@ -36,7 +36,7 @@ SIPMessage* sip_client_transaction::begin_request(sip_method method, const sip_d
     if (state_ != state_id::idle)
         return nullptr;
     size_t length = long_requests.has(method) ? sip_long_message : sip_short_message;
-    for (const std::string& route : dialog.route_set) // as long as the proxies like
+    for (const std::string& route : dialog.route_set) // their length depends on the proxies
         length += route.size() + 1;
     request_ = new_message(length);
     SIPMessage& request = *request_;
@@ -63,7 +63,7 @@ bool sip_tac::xmit_bye_request(const sip_dialog& dialog, const sip_bye_request& 
     return send_request();
 }
 
-// What looks like a tag within the address is none.
+// Cuts `to` before its tag parameter. ";tag" within the address is none.
 static std::string_view cut_at_tag(std::string_view to) {
     const auto parts = sip_split_name_addr(to);
     const size_t parameters = parts ? to.size() - parts->parameters.size() : 0;
@@ -214,7 +214,7 @@ bool sip_tac::xmit_publish_request(const sip_dialog& dialog, const sip_publish_r
     return send_request();
 }
 
-// ---- Requests that stand alone
+// ---- Other requests
 
 bool sip_tac::xmit_message_request(const sip_dialog& dialog, const sip_message_request& message) {
     SIPMessage* request = begin_request(sip_method::message, dialog);

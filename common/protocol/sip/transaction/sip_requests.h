@@ -1,5 +1,4 @@
-// What the request builders take beside the dialog. A text or a set that is empty and a number that
-// is 0 leave their header out.
+// Parameters of the request builders. Empty texts and sets, and numbers of 0, omit their header.
 #pragma once
 
 #include "common/protocol/sip/message/sip_body.h"
@@ -15,7 +14,7 @@ struct sip_diverting_party {
     unsigned reason = 0; // as in facilities: 1 unconditional, 2 busy, 3 no reply
 };
 
-// What a call says of itself in an INVITE, and in the answer to one.
+// A call's data for an INVITE, or for the response to one.
 struct sip_call_options {
     // In both
     text identity;                  // P-Preferred-Identity

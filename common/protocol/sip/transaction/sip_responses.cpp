@@ -9,9 +9,9 @@ namespace tarv_os {
 constexpr const char* supported_in_responses =
     "replaces,privacy,answermode,from-change,100rel,timer,histinfo";
 
-// ---- What all have in common
+// ---- All responses
 
-// RFC 3261, section 18.2.1, and RFC 3581. The line may hold further hops behind the first.
+// Adds the source address to the first hop in the line (RFC 3261, section 18.2.1, and RFC 3581).
 static std::string via_with_received(std::string_view via, const ip_addr& source, uint16_t port) {
     const std::string_view hop = sip_first_token(via, ",");
     const size_t end = via.find(hop) + hop.size();
@@ -59,7 +59,7 @@ static void add_capabilities(SIPMessage& response) {
     response.add_header(sip_header::supported, supported_in_responses);
 }
 
-// What the peer needs to know to ask again.
+// Adds what the peer needs for another try.
 static void add_conditions(SIPMessage& response, const sip_own_challenge& challenge) {
     const unsigned code = response.response_code();
     if (sip_is_challenge(code))
@@ -160,7 +160,7 @@ bool sip_tas::xmit_register_response(unsigned code, const sip_register_response&
     if (!multicast() || (code >= 200 && code < 400))
         xmit(*message);
     else
-        message.reset(); // nor does a repeat of the request get it
+        message.reset(); // retransmissions get no response, either
     answered(code, std::move(message));
     return true;
 }
@@ -242,7 +242,7 @@ bool sip_tas_invite::xmit_reject(unsigned code, const sip_invite_reject& reject)
         return false;
     sip_add_q850_reason(*message, reject.cause);
     sip_add_user_user(*message, reject.user_user);
-    if (code != 401) // of callers only a proxy asks for credentials
+    if (code != 401) // only proxies ask callers for credentials
         add_conditions(*message, reject.challenge);
     return send_response(std::move(message));
 }

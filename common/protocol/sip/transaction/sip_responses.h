@@ -1,5 +1,4 @@
-// What the response builders take beside the code. A text that is empty and a number that is 0
-// leave their header out.
+// Parameters of the response builders. Empty texts, and numbers of 0, omit their header.
 #pragma once
 
 #include "common/protocol/sip/message/sip_body.h"
@@ -25,7 +24,7 @@ struct sip_reject {
 };
 
 struct sip_register_response {
-    text contact;         // the whole value; only a 200 with one shows it and the next two
+    text contact;         // the whole header value; without it, a 200 omits the next two as well
     uint32_t expires = 0; // 0 is sent too, but then no aliases
     packet aliases;       // an alias list
     sip_own_challenge challenge;

@@ -1,4 +1,4 @@
-// What a transport sends for messages that have no transaction.
+// Messages that a transport sends without a transaction.
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/transaction/sip_building.h"
 #include "common/protocol/sip/transport/sip_transport.h"

@@ -1,4 +1,4 @@
-// Client transactions: one request, its repetitions and its responses (RFC 3261, section 17.1).
+// Client transactions: one request, its retransmissions and its responses (RFC 3261, section 17.1).
 //
 //     bye_ = &sip_tac::create(*this, sip_next_sequence(), destination); // a serial_ptr<sip_tac>
 //     bye_->set_auth_data(auth_, sip_method::bye);
@@ -10,15 +10,15 @@
 
 namespace tarv_os {
 
-// A transaction takes one request builder, right after it was made. A builder returns whether the
-// request was sent; when it was not, the transaction still times out. Its builders stand in
-// sip_requests.cpp, those of INVITE and ACK in sip_tac_invite.cpp.
+// Call one request builder right after making a transaction. It returns whether the request was
+// sent; if it wasn't, the transaction still times out. The builders are in sip_requests.cpp, those
+// of INVITE and ACK in sip_tac_invite.cpp.
 class sip_client_transaction : public sip_transaction {
 public:
     void set_timeout(uint32_t seconds); // before the request is sent
 
-    // Sends the request again under a new CSeq number, after a final response and while the
-    // transaction lives; else false.
+    // Sends the request again with a new CSeq number. False unless the transaction has a final
+    // response and is still alive.
     bool restart(uint32_t cseq);
     bool restart(sip_auth_data& auth, uint32_t cseq); // as the answer to a challenge
     unsigned restart_count() const { return restart_count_; }
@@ -31,7 +31,7 @@ protected:
     sip_client_transaction(kind_id kind, sip_transaction_user& user, uint32_t cseq,
                            const sip_destination& to, intervals timeout, intervals linger);
 
-    // The headers of all requests, by default with a new Via; null when there is a request already.
+    // The headers of all requests, by default with a new Via. Null if there is a request already.
     SIPMessage* begin_request(sip_method method, const sip_dialog& dialog,
                               unsigned max_forwards = 0, str::view via = {});
     std::string new_via(sip_method method = sip_method::none) const;
@@ -43,9 +43,9 @@ protected:
     void stop_timers() override;
     virtual void prepare_restart() {}
 
-    sip_transaction_timer repeat_timer_;  // E, of an INVITE A
-    sip_transaction_timer timeout_timer_; // F, of an INVITE B
-    sip_transaction_timer linger_timer_;  // K, of an INVITE D
+    sip_transaction_timer repeat_timer_;  // timer E; A for an INVITE
+    sip_transaction_timer timeout_timer_; // timer F; B for an INVITE
+    sip_transaction_timer linger_timer_;  // timer K; D for an INVITE
 
 private:
     bool restart_with(sip_auth_data* auth, uint32_t cseq);
@@ -82,15 +82,16 @@ public:
     bool xmit_ack_request(const sip_ack_request& ack = {});
 
     void cancel() override; // send the CANCEL first: it copies from the INVITE
-    void stay();            // for a later restart: over TCP it would end right after its refusal
+    void stay(); // keeps it for a later restart: over TCP it would end right after a refusal
 
     unsigned final_code() const { return final_code_; } // 0 before the final response
-    // A repeated response would get the same ACK without it, and nobody sends it again.
+    // True if it can be freed: the transport acknowledges retransmitted responses, and the owner
+    // won't send it again.
     bool has_done_its_part() const;
     void fit() override;
 
-    sip_reinvite_reason reason; // the owner's
-    bool has_crossed = false;   // also the owner's: he has refused one of the peer meanwhile
+    sip_reinvite_reason reason; // for the owner
+    bool has_crossed = false; // for the owner, too: it has rejected an INVITE of the peer meanwhile
 
     sip_tac_invite(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to,
                    sip_reinvite_reason reason);
@@ -105,7 +106,7 @@ private:
     void prepare_restart() override;
     void build_ack(const sip_ack_request& ack);
 
-    sip_transaction_timer reinvite_timer_; // X
+    sip_transaction_timer reinvite_timer_; // timer X
     std::unique_ptr<SIPMessage> ack_;
     unsigned final_code_ = 0;
     bool in_dialog_ = false;

@@ -1,4 +1,4 @@
-// The INVITE that this side sends, and its ACK.
+// Outgoing INVITEs and their ACKs.
 #include "common/protocol/sip/message/sip_headers.h"
 #include "common/protocol/sip/transaction/sip_building.h"
 #include "common/protocol/sip/transaction/sip_tac.h"
@@ -70,7 +70,7 @@ bool sip_tac_invite::xmit_invite_request(const sip_dialog& dialog,
                                          const sip_call_options& options) {
     SIPMessage* invite = begin_request(sip_method::invite, dialog, options.max_forwards);
     if (!invite)
-        return true; // unlike the other builders: the first INVITE is under way
+        return true; // unlike the other builders: an INVITE has been sent already
     in_dialog_ = !sip_get_tag(dialog.to).empty();
     sip_add_contact(*invite, dialog.contact);
     add_product(*invite, sip_header::user_agent);
@@ -121,7 +121,7 @@ void sip_tac_invite::prepare_restart() {
     final_code_ = 0;
     if (in_dialog_)
         reinvite_timer_.start();
-    else // the tag of the response that refused it
+    else // removes the tag of the response that refused it
         request_->replace_header(sip_header::to, SIP_To(*request_).address);
 }
 
@@ -171,7 +171,7 @@ void sip_tac_invite::on_further_final_response(const SIPMessage& response) {
 }
 
 bool sip_tac_invite::has_done_its_part() const {
-    constexpr unsigned request_pending = 491; // its owner tries again after a while
+    constexpr unsigned request_pending = 491; // the owner tries again after a while
     return ack_ && !ack_->get_body() && final_code_ != request_pending;
 }
 

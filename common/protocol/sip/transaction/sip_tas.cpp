@@ -37,7 +37,7 @@ void sip_tas::on_message(std::unique_ptr<SIPMessage>& request) {
 }
 
 void sip_tas::deliver() {
-    // These come in such numbers that they are not kept for their repeats.
+    // These are so frequent that their transactions aren't kept for retransmissions.
     constexpr sip_set<sip_method> frequent = {sip_method::register_, sip_method::subscribe,
                                               sip_method::notify};
     if (frequent.has(method()))
@@ -86,7 +86,7 @@ bool sip_tas::send_response(std::unique_ptr<SIPMessage> response) {
         answered(code, std::move(response));
         return true;
     }
-    if (code >= 200) // else a request that can't be answered would stay as long as its owner
+    if (code >= 200) // otherwise a request that can't be answered would stay as long as its owner
         linger_timer_.start_once(sip_64_t1);
     return false;
 }
@@ -158,7 +158,7 @@ void sip_tas_invite::deliver() {
     user().recv_invite(*this, *request_);
 }
 
-// Until then its owner may be gone, but the peer repeats the INVITE when the response was lost.
+// Until the ACK comes, a retransmitted INVITE must find its transaction, even if the owner is gone.
 void sip_tas_invite::on_ack(SIPMessage& ack) {
     if (!user().takes_ack(*this, ack))
         return;
@@ -181,7 +181,7 @@ bool sip_tas_invite::send_response(std::unique_ptr<SIPMessage> response) {
     const bool final = response->response_code() >= 200;
     retire(response_);
     if (!xmit(*response)) {
-        if (final) // else an INVITE that can't be answered would stay as long as its owner
+        if (final) // otherwise an INVITE that can't be answered would stay as long as its owner
             ack_timer_.start_once(sip_64_t1);
         return false;
     }

@@ -11,13 +11,13 @@
 namespace tarv_os {
 
 // Made by the transport. A builder returns whether the response was sent, and false after a final
-// one. When a final response cannot be sent the owner may try another, for 32 seconds. The
-// builders stand in sip_responses.cpp.
+// one. If a final response can't be sent, the owner may try another for 32 seconds. The builders
+// are in sip_responses.cpp.
 class sip_server_transaction : public sip_transaction {
 protected:
     using sip_transaction::sip_transaction;
 
-    // What a response takes from its request beside From, To, Call-ID and CSeq.
+    // The headers that a response copies from its request, beside From, To, Call-ID and CSeq.
     enum class copying : uint8_t {
         via,
         via_and_routes, // Record-Route too
@@ -61,9 +61,9 @@ private:
     std::unique_ptr<SIPMessage> begin_response(const char* builder, unsigned code, size_t length,
                                                copying what, size_t extra = 0) const;
     bool send_response(std::unique_ptr<SIPMessage> response);
-    void answered(unsigned code, std::unique_ptr<SIPMessage> response); // null: never repeated
+    void answered(unsigned code, std::unique_ptr<SIPMessage> response); // null: not retransmitted
 
-    sip_transaction_timer linger_timer_; // J
+    sip_transaction_timer linger_timer_; // timer J
 };
 
 class sip_tas_invite final : public sip_server_transaction {
@@ -81,13 +81,13 @@ public:
 
     void cancel() override; // no longer waits for the ACK
     bool has_its_ack() const { return state_ == state_id::confirmed && !request_; }
-    // Whoever has heard a provisional response waits, and no longer repeats his INVITE.
+    // A peer that has received a provisional response no longer retransmits its INVITE.
     bool has_sent_provisional() const { return has_sent_provisional_; }
     bool was_answered_enough() const; // three times, without an ACK
 
-    // The INVITE came with a To tag; by the time the owner sees it, it has one in any case.
+    // The INVITE came with a To tag. The owner can't see that: it gets every INVITE with one.
     bool in_dialog = false;
-    bool sdp_sent_in_provisional = false; // the owner's
+    bool sdp_sent_in_provisional = false; // for the owner
 
     sip_tas_invite(by_launch, sip_transaction_user& user, const sip_destination& reply_to);
 
@@ -108,10 +108,10 @@ private:
     bool send_response(std::unique_ptr<SIPMessage> response);
 
     bool has_sent_provisional_ = false;
-    sip_transaction_timer trying_timer_; // 100
-    sip_transaction_timer repeat_timer_; // G
-    sip_transaction_timer ack_timer_;    // H
-    sip_transaction_timer linger_timer_; // I
+    sip_transaction_timer trying_timer_; // sends the 100
+    sip_transaction_timer repeat_timer_; // timer G
+    sip_transaction_timer ack_timer_;    // timer H
+    sip_transaction_timer linger_timer_; // timer I
 };
 
 } // namespace tarv_os

@@ -22,8 +22,8 @@ void sip_transaction_timer::start() {
 
 // ---- Life
 
-// Keeps the transaction and its messages in being. Once the outermost one is gone the transaction
-// may be gone too.
+// Keeps the transaction and its messages alive while a handler runs. After the outermost one, the
+// transaction may be gone.
 class sip_transaction::busy {
 public:
     explicit busy(sip_transaction& transaction) : transaction_(transaction) {
@@ -126,7 +126,7 @@ void sip_transaction::lose_owner() {
     user_ = &sip_default_user;
     cancel();
     if (!ended())
-        sip_message_room::note_message(*this); // it may be over with that
+        sip_message_room::note_message(*this); // this may have completed it
 }
 
 // No timer would ever end it: it waits for a request, a final response or an ACK from an owner that
@@ -149,7 +149,7 @@ void sip_transaction::fit() {
             message->fit();
 }
 
-// ---- What happens to it
+// ---- Messages, timers and errors
 
 void sip_transaction::receive(std::unique_ptr<SIPMessage> message, const sip_source& from) {
     const busy receiving(*this);
@@ -227,8 +227,8 @@ bool sip_transaction::xmit(SIPMessage& message) {
         if (!auth_text_.empty())
             message.set_auth_header(auth_row_, auth_text_);
     }
-    // A response goes back on the connection of its request (RFC 3261, section 18.2.2): the one
-    // that the owner knows may be dead, and the peer has come anew because of that.
+    // A response goes back on the connection of its request (RFC 3261, section 18.2.2). The one
+    // that the owner knows may be dead, and the reason why the peer has opened another.
     if (reliable_ && (message.is_request() || !transport_->connections().is_up(source_.connection)))
         if (const tsip_conn_ref of_owner = user_->get_connection())
             source_.connection = of_owner;

@@ -1,4 +1,4 @@
-// What client and server transactions have in common (RFC 3261, section 17).
+// The base of client and server transactions (RFC 3261, section 17).
 #pragma once
 
 #include "common/lib/list.h"
@@ -23,7 +23,7 @@ struct sip_source {
     bool multicast = false; // it was sent to the SIP multicast address
 };
 
-// Runs twice as long with each start. Its context is its own address.
+// Doubles its interval with each start. Its context is its own address.
 class sip_transaction_timer {
 public:
     static constexpr uint32_t never = 0xffffffff;
@@ -54,9 +54,9 @@ struct transaction_by_room : list_element {};
 
 } // namespace detail
 
-// A transaction belongs to its transport and ends by itself when its timers say so, so all others
-// keep it in a serial_ptr. One that ends within a callback to its owner sends and reports nothing
-// more, and is deleted when that callback has returned.
+// A transaction belongs to its transport and ends automatically when its timers expire, so all
+// others keep it in a serial_ptr. One that ends within a callback to its owner sends and reports
+// nothing more, and is deleted when that callback has returned.
 class sip_transaction : public serial,
                         public detail::transaction_of_transport,
                         public detail::transaction_of_owner,
@@ -65,8 +65,8 @@ class sip_transaction : public serial,
                         public detail::transaction_by_room {
 public:
     enum class kind_id : uint8_t { tac, tac_invite, tas, tas_invite };
-    // An INVITE that was sent is "Calling" where others are trying; one that was received begins
-    // with proceeding, and is confirmed by the ACK.
+    // A sent INVITE shows `trying` as "Calling". A received one begins with `proceeding`, and its
+    // ACK leads to `confirmed`.
     enum class state_id : uint8_t { idle, trying, proceeding, completed, terminated, confirmed };
 
     ~sip_transaction() override;
@@ -81,8 +81,8 @@ public:
     uint32_t cseq() const { return cseq_; }
     const std::string& call_id() const { return call_id_; }
 
-    // Null for none. A request that was received goes with its final response, an INVITE with the
-    // ACK: read it before answering.
+    // Null if there is none. A received request is freed with its final response, an INVITE with
+    // its ACK: read it before you answer.
     SIPMessage* request() const { return request_.get(); }
     SIPMessage* response() const { return response_.get(); } // the last one that it kept
 
@@ -101,26 +101,26 @@ public:
     tsip_conn_ref connection() const { return source_.connection; }
     bool multicast() const { return source_.multicast; }
 
-    // Why the connection failed; 0 when it didn't.
+    // Why the connection failed; 0 if it didn't.
     unsigned error_code() const { return error_code_; }
 
-    // Signs all requests that it sends from now on. A method is named when it isn't that of the
-    // request that was challenged.
+    // Signs all requests that it sends from now on. Name the method if it isn't that of the
+    // challenged request.
     void set_auth_data(sip_auth_data& auth, sip_method method = sip_method::none);
     bool is_signed() const { return !auth_text_.empty(); }
 
-    // Stops repeating its message. An INVITE that still waits for its final response ends at once.
+    // Stops retransmitting. An INVITE that still waits for its final response ends at once.
     virtual void cancel() = 0;
     // Ends it at once. A request without final response gets a 500.
     void destroy();
     // The same, but nothing is sent.
     void abandon();
-    // Gives its owner a received request once more, which that has put off without an answer.
+    // Passes a received request again to its owner, which has postponed it.
     void deliver_again();
 
     // ---- For sip_message_room
 
-    virtual void fit(); // its messages give back what they don't use
+    virtual void fit(); // frees unused space in its messages
 
     // ---- For the transport
 
@@ -131,7 +131,7 @@ public:
 protected:
     sip_transaction(kind_id kind, sip_transaction_user& user, const sip_destination& to);
 
-    struct by_launch { // nobody else can call a constructor that asks for one
+    struct by_launch { // only launch() can call a constructor that takes one
         explicit by_launch() = default;
     };
     // Makes a transaction and hands it to its transport.
@@ -156,10 +156,10 @@ protected:
     bool reliable() const { return reliable_; } // TCP or TLS
     uint32_t by_protocol(uint32_t udp, uint32_t tcp) const { return reliable_ ? tcp : udp; }
 
-    // With a method the transport finds it from now on. Only a received request has a fingerprint.
+    // Once it has a method, the transport can find it. Only a received request has a fingerprint.
     void identify(sip_method method, uint32_t cseq, std::string_view call_id,
                   size_t fingerprint = 0);
-    void expect_nothing(); // the transport finds it no more
+    void expect_nothing(); // the transport no longer finds it
 
     std::unique_ptr<SIPMessage> new_message(size_t length) const;
     void add_product(SIPMessage& message, sip_header row) const; // User-Agent or Server
@@ -167,7 +167,7 @@ protected:
     // Frees a message as soon as no callback can be looking at it.
     void retire(std::unique_ptr<SIPMessage>& message);
 
-    std::string_view cseq_text() const; // of the request, for notes
+    std::string_view cseq_text() const; // of the request, for traces
 
     state_id state_ = state_id::idle;
     std::unique_ptr<SIPMessage> request_, response_;
@@ -190,7 +190,7 @@ private:
     ip_addr remote_addr_;
     uint16_t remote_port_;
     text remote_name_;
-    sip_source source_; // until a response comes, its port is the alternative one
+    sip_source source_; // until a message arrives, its port is the destination's alternative one
     unsigned error_code_ = 0;
 
     sip_method method_ = sip_method::none;
@@ -204,7 +204,7 @@ private:
     static inline unsigned live_ = 0;
 
     unsigned handlers_running_ = 0;
-    // What waits for the last of them to return: messages, and the transaction that has ended.
+    // Freed after the last handler: old messages, and the transaction if it has ended.
     std::vector<std::unique_ptr<SIPMessage>> retired_;
     std::unique_ptr<sip_transaction> self_;
 };

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// What tells transactions apart.
+// Identifies a transaction.
 struct sip_transaction_table::key {
     bool client = false;
     sip_method method = sip_method::none;
@@ -116,7 +116,7 @@ void sip_transaction_table::forget(sip_transaction_user& user,
 }
 
 void sip_transaction_table::remember_answer(const sip_transaction& request) {
-    constexpr size_t most = 5000; // those of half a minute, unless more than 150 calls a second end
+    constexpr size_t most = 5000; // enough for half a minute, if at most 150 calls a second end
     const unsigned code = request.response()->response_code();
     if (!forgotten_answers_.emplace(request.fingerprint_, code).second)
         return;

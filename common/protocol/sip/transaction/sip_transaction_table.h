@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Owns them from their creation to their end. No operation takes longer for the number of others.
+// Owns transactions from creation to end. No operation gets slower as their number grows.
 class sip_transaction_table {
 public:
     using transaction_list = owning_list<sip_transaction, detail::transaction_of_transport>;
@@ -20,17 +20,17 @@ public:
     const transaction_list& clients() const { return clients_; }
     const transaction_list& servers() const { return servers_; }
 
-    // The transaction that a received message belongs to, or null. A response and an ACK go by CSeq
-    // and Call-ID alone, to the oldest that has them. Any other request belongs to one only as its
-    // repeat, the same to the byte. An INVITE that has its ACK is found no more.
+    // The transaction that a received message belongs to, or null. Responses and ACKs match the
+    // oldest transaction with their CSeq and Call-ID. Any other request matches only as a
+    // retransmission, byte for byte. An INVITE that has its ACK is no longer found.
     sip_transaction* find(const SIPMessage& message) const;
 
     // The owner's transactions go to sip_default_user and are cancelled. Those that only their
     // owner could bring to an end, such as requests without final response, end silently.
     void forget_user(sip_transaction_user& user);
 
-    // The answer that a request has had whose transaction had to make room, so that a repeat gets
-    // it once more: of the latest ones, and only its code. 0 for none.
+    // Remembers the response code of a transaction that was freed to save memory, so that
+    // retransmissions get the same code. Only the latest are kept; 0 if there is none.
     void remember_answer(const sip_transaction& request);
     unsigned forgotten_answer(const SIPMessage& repeat) const;
 
@@ -68,7 +68,7 @@ private:
     by_request by_request_; // servers
 
     std::unordered_map<size_t, unsigned> forgotten_answers_; // by the fingerprints of the requests
-    std::deque<size_t> forgotten_;                           // these, oldest first
+    std::deque<size_t> forgotten_;                           // these fingerprints, oldest first
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// What owns transactions: an endpoint, an outgoing registration or an interface.
+// The owner of transactions: an endpoint, an outgoing registration or an interface.
 #pragma once
 
 #include "common/lib/list.h"
@@ -37,11 +37,11 @@ public:
     virtual void recv_subscribe(sip_tas&, SIPMessage&) {}
     virtual void recv_notify(sip_tas&, SIPMessage&) {}
 
-    // The first ACK of any final response that the owner takes. Others are as if they hadn't come.
+    // The first ACK of any final response. The owner may reject an ACK, which is then ignored.
     virtual bool takes_ack(const sip_tas_invite&, const SIPMessage&) { return true; }
     virtual void recv_ack(sip_tas_invite&, SIPMessage&) {}
 
-    // ---- Responses. Only the first final one comes; the owner acknowledges that of an INVITE.
+    // ---- Responses: only the first final one. The owner must send the ACK to that of an INVITE.
 
     virtual void recv_response(sip_tac&, SIPMessage&) {}
     virtual void recv_provisional(sip_tac_invite&, SIPMessage&) {}
@@ -54,7 +54,7 @@ public:
     // No final response or no ACK came, or the connection failed. The transaction ends afterwards.
     virtual void recv_timeout(sip_transaction&, SIPMessage& /*request*/, bool /*proceeding*/) {}
 
-    // ---- What its messages say of this side
+    // ---- Our data in its messages
 
     virtual std::string get_user_agent() { return {}; } // empty: the text of the system
     virtual std::string get_local_addr_text() { return "0.0.0.0"; }
@@ -63,7 +63,7 @@ public:
 
     sip_transport* transport = nullptr; // set before its first transaction is made
 
-    // The oldest request of its own that lives, or null.
+    // The oldest live request that it has sent, or null.
     const sip_transaction* oldest_request() const { return client_transactions_.first(); }
 
 private:

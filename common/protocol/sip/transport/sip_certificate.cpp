@@ -1,4 +1,4 @@
-// Whether a TLS peer is the expected one.
+// Checks the certificate of a TLS peer.
 #include "common/protocol/sip/transport/tsip_connections.h"
 
 namespace tarv_os {

@@ -1,4 +1,4 @@
-// The way of a received message to its transaction, or to the owner of a new one.
+// Passes received messages to their transactions, or to the owner of a new one.
 #include "common/protocol/sip/message/sip_headers_dialog.h"
 #include "common/protocol/sip/message/sip_headers_routing.h"
 #include "common/protocol/sip/message/sip_identifiers.h"
@@ -23,8 +23,8 @@ static void hand_over(sip_transaction& transaction, std::unique_ptr<SIPMessage> 
                                              .multicast = arrival.multicast()});
 }
 
-// During an overload who begins something has to wait: over UDP he repeats it. What ends something
-// makes room, and what goes on here may take as much again.
+// During an overload, drops UDP requests that begin something: the sender retransmits them.
+// Requests for existing calls, subscriptions or registrations may use as much memory again.
 bool sip_transport::must_wait(const SIPMessage& request) const {
     constexpr sip_set<sip_method> endings = {sip_method::ack, sip_method::bye, sip_method::cancel};
     if (!stack_.overloaded || reliable() || endings.has(SIP_CSeq(request).method))
@@ -55,7 +55,7 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
         recv_new_request(std::move(message), arrival);
 }
 
-// Whether messages hold too much memory. The alarm is one for all transports of the stack.
+// Checks whether messages hold too much memory. All transports of the stack share one alarm.
 void sip_transport::check_overload() {
     sip_message_room::make(stack_.overload_limit / 2);
     const sip_message_allocations& live = SIPMessage::allocations();
@@ -91,13 +91,13 @@ static bool can_be_answered(const SIPMessage& request) {
                                [&](sip_header row) { return request.has_header(row); });
 }
 
-// A password signs the method of the first line, so no other may be served (RFC 3261, 8.1.1.5).
+// Credentials cover the method of the first line, so CSeq must agree (RFC 3261, section 8.1.1.5).
 static bool agrees_with_first_line(const sip_new_request& request) {
     return SIP_Request_Method(request.message).method == request.method;
 }
 
-// What TCP has delivered never comes again. So only new calls are refused: they take room for
-// longest, while a BYE, an answer or an ACK makes some. Strangers leave the last quarter to others.
+// Nothing is retransmitted over TCP, so only new calls are refused: they hold memory longest, while
+// a BYE, a response or an ACK frees some. Unregistered senders can't use the last quarter.
 bool sip_transport::is_too_much(const sip_new_request& request) {
     if (!sip_get_tag(request.message.header(sip_header::to)).empty())
         return false;
@@ -106,14 +106,14 @@ bool sip_transport::is_too_much(const sip_new_request& request) {
            (SIPMessage::allocations().alloc_size > room - room / 4 && is_of_stranger(request));
 }
 
-// Where the sender says it is. A host name stands for the source when the ports agree.
+// The address in the sender's Via. For a host name, the source address is used if the ports agree.
 static sip_socket_addr sent_by(const SIPMessage& request, const sip_socket_addr& source) {
     const SIP_Via via(request);
     const sip_socket_addr named{str::to_ip(via.host).address, via.port_or(sip_default_port())};
     return ip_addr_is_any(named.addr) && named.port == source.port ? source : named;
 }
 
-// All responses copy the request's To, and so carry the same tag.
+// Adds the To tag to the request: all responses copy its To.
 static sip_transaction& open_transaction(sip_transaction_user& owner,
                                          const sip_new_request& request) {
     const auto& [addr, port] = request.reply;

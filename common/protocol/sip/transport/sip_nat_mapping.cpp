@@ -60,7 +60,7 @@ void sip_nat_mapping::ask() {
 }
 
 void sip_nat_mapping::on_timeout() {
-    constexpr unsigned traced_limit = 5; // only shown: requests_per_stun_server decides
+    constexpr unsigned traced_limit = 5; // only for the trace: requests_per_stun_server decides
     note_("sip_transport::serial_timeout(nat_timer) [%u/%u] ...", unanswered_, traced_limit);
     if (!unanswered_)
         return start();

@@ -22,14 +22,14 @@ public:
         ~port() = default;
     };
 
-    // The owner gets the timer's expiries with that context, and hands them to on_timeout().
+    // The owner passes the timer events with that context to on_timeout().
     sip_nat_mapping(port& mapped, serial& owner, context_t timer_context, const trace_switch& note);
 
-    // And starts. Nothing changes without a first address. Port 0 is that of STUN.
+    // Also starts. Does nothing without a first address. Port 0 means the STUN port.
     void set_stun_servers(const sip_socket_addr& first, const sip_socket_addr& second);
     std::optional<sip_socket_addr> server() const; // the one in use
 
-    void start(); // unless it is at work, or server or port are missing
+    void start(); // unless it is running already, or has no server or port
     void stop() { timer_.stop(); }
     void on_timeout();
     // False for a datagram that isn't from the server in use.

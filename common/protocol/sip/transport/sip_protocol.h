@@ -1,4 +1,4 @@
-// What SIP runs on, and the addresses between which it runs.
+// The transport protocols and addresses of SIP.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 enum class sip_protocol : uint32_t { udp, tcp, tls };
 
 const char* sip_transport_name(sip_protocol protocol);       // "UDP", "TCP", "TLS"
-sip_protocol sip_transport_from_text(std::string_view text); // by two letters; else UDP
+sip_protocol sip_transport_from_text(std::string_view text); // by the first two letters; else UDP
 
 constexpr uint16_t sip_default_port(sip_protocol protocol = sip_protocol::udp) {
     return protocol == sip_protocol::tls ? 5061 : 5060;
@@ -27,8 +27,7 @@ struct sip_socket_addr {
     friend auto operator<=>(const sip_socket_addr&, const sip_socket_addr&) = default;
 };
 
-// Names a TCP or TLS connection, or none. Anybody may keep it: once the connection is gone no
-// transport knows the number, and no other connection ever gets it.
+// Refers to a TCP or TLS connection, or to none. Safe to keep: numbers are never used again.
 struct tsip_conn_ref {
     uint64_t number = 0;
 
@@ -45,11 +44,11 @@ enum sip_transport_error : unsigned {
 
 // Where a message goes.
 struct sip_destination {
-    tsip_conn_ref connection; // taken while it exists, whatever the rest says
+    tsip_conn_ref connection; // used as long as it exists, whatever the address
     ip_addr addr;
     uint16_t port = 0;
-    uint16_t alt_port = 0; // a TLS connection that the other side began may have this one
-    std::string_view name; // that the certificate of a TLS peer must bear; empty: any
+    uint16_t alt_port = 0; // alternative port, for a TLS connection that the other side opened
+    std::string_view name; // that the certificate of a TLS peer must have; empty: any
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// A running SIP stack, as far as its transports and transactions know it.
+// A running SIP stack, as its transports and transactions see it.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -12,20 +12,20 @@ class sip_transport;
 struct sip_traces {
     bool message = false; // the text of messages and their allocation
     bool event = false;   // the trace switch of the stack's serials
-    bool debug = false;   // what objects tell of their work
+    bool debug = false;   // debug messages of all objects
     bool t38 = false;
     bool ice = false;
     bool dtls = false;
     bool log = false; // lines for the log provider
 };
 
-// The options of the module that transports read, by their names there.
+// Module options that transports read. The members have the names of the options.
 struct sip_transport_settings {
     bool microsoft_stuff = false;      // outgoing TLS connections show no certificate
     bool share_local_port = false;     // outgoing connections start from the SIP port
     bool no_certificate_check = false; // of the server's name
     bool tls_unchecked = false;        // of the server's chain
-    bool answer_all_options = false;   // also those that nobody owns
+    bool answer_all_options = false;   // even those without an owner
     uint32_t product_id_format = 0;    // 1: no default User-Agent
 };
 
@@ -39,9 +39,9 @@ public:
     virtual const char* stack_name() const = 0; // of the module instance
 
     virtual const sip_transport_settings& transport_settings() const = 0;
-    // Names the own certificate for transports that have no name for it.
+    // The name of our certificate, for transports that have none configured.
     virtual text default_tls_name() const = 0;
-    // The host to which DNS leads that name (its SRV target); empty when none is known.
+    // The SRV target of a host name; empty if none is known.
     virtual std::string host_alias(std::string_view name) const = 0;
     virtual bool is_local_addr(const ip_addr& addr) = 0; // asks the IP stack: scripts see it
 
@@ -55,12 +55,12 @@ public:
     void clear_alarm(serial& sender, uint32_t code);
     void log_error(serial& sender, uint32_t code, const char* message, std::string_view details);
 
-    serial_ptr<socket_provider> ip4_provider; // each of the three may be none
+    serial_ptr<socket_provider> ip4_provider; // each of the three may be null
     serial_ptr<socket_provider> ip6_provider;
     serial_ref log_provider;
     sip_traces traces;
-    uint32_t overload_limit = default_overload_limit; // in bytes of living messages
-    bool overloaded = false;                          // the alarm stands
+    uint32_t overload_limit = default_overload_limit; // in bytes of live messages
+    bool overloaded = false;                          // the alarm is active
 
 protected:
     ~sip_stack() = default;

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// At most that many bytes; returns how many it were.
+// Drops at most that many bytes, and returns how many.
 static uint64_t drop_up_to(packet& data, uint64_t wanted) {
     const uint64_t dropped = std::min<uint64_t>(wanted, data.length());
     data.drop_head(static_cast<int>(dropped));
@@ -99,7 +99,7 @@ void sip_stream::consume(size_t length) {
     discarded_ = 0;
 }
 
-// The next line with those that continue it.
+// The next header field, with its continuation lines.
 static std::optional<std::string> next_header_field(std::string_view& lines) {
     const auto first = sip_next_line(lines);
     if (!first)

@@ -7,19 +7,19 @@
 
 namespace tarv_os {
 
-// Cuts what a connection receives into messages. One that is too long to be kept is passed over,
-// and the next one is found behind it.
+// Splits what a connection receives into messages. A message that is too long to keep is skipped,
+// and the next one is found after it.
 class sip_stream {
 public:
     static constexpr size_t max_header = 8190;
-    static constexpr size_t max_buffer = 204800; // a buffer that holds more takes no more
+    static constexpr size_t max_buffer = 204800; // a fuller buffer accepts no more data
 
     struct piece {
         packet message;        // with the length of its header block as sort key
         std::string too_large; // in place of a message: the header block that was refused
     };
 
-    // Take all pieces before putting more.
+    // Take all pieces before you put more.
     void put(packet received);
     std::optional<piece> next(const trace_switch& trace = {});
 
@@ -27,7 +27,7 @@ public:
 
 private:
     struct frame {
-        size_t header = 0; // without the line ends that close it
+        size_t header = 0; // without the empty line that ends it
         uint32_t content = 0;
         uint64_t total = 0;
     };
@@ -38,13 +38,13 @@ private:
     void consume(size_t length);
 
     std::string buffer_;         // begins where a message begins
-    size_t searched_ = 0;        // no empty line ends before
+    size_t searched_ = 0;        // there is no empty line before this
     std::optional<frame> frame_; // of that message, once its header block is whole
-    uint64_t discarded_ = 0;     // of that message, for want of room
-    uint64_t to_skip_ = 0;       // what is still to come of a refused message
+    uint64_t discarded_ = 0;     // bytes of that message that had no space
+    uint64_t to_skip_ = 0;       // remaining bytes of a refused message
 };
 
-// The 513 for a header block that no message can hold; none unless it is that of an INVITE.
+// The 513 response to an INVITE whose header block is too large; none for other methods.
 packet sip_too_large_answer(std::string_view header_block);
 
 } // namespace tarv_os

@@ -173,8 +173,8 @@ void sip_transport::on_datagram(socket_event_recvfrom_result& e, serial*) {
     if (nat.on_datagram(arrival.source, e.data))
         return;
     if (arrival.multicast() && e.src_port == local_port() && stack_.is_local_addr(e.src_addr))
-        return;             // the echo of an own request
-    e.data.set_sort_key(0); // whatever lower layers have noted there is no header length
+        return;             // the echo of our own request
+    e.data.set_sort_key(0); // lower layers may have set it, but not to the header length
     recv_sip_msg(std::move(e.data), arrival);
 }
 
@@ -182,7 +182,7 @@ void sip_transport::on_socket_closed(serial* sender, tsip_conn* connection) {
     if (serial_is_alive(sender))
         note("sip_transport::serial_event(SOCKET_SHUTDOWN) Signaling socket %s.%u closed ...",
              sender->name(), sender->level());
-    const serial_ref self(this); // the owner of a failed transaction may be the last user
+    const serial_ref self(this); // its last user may leave when a transaction fails
     if (sip_port_socket* closed = own_socket(sender))
         close_socket(*closed->port_socket.take(), *closed);
     else if (connection)

@@ -20,11 +20,11 @@ struct sip_transport_config {
     uint16_t port = 0; // 0: any free one
     sip_protocol protocol = sip_protocol::udp;
     bool mutual_tls = false; // accepted connections ask for the peer's certificate
-    text tls_name;           // names the own certificate; empty: the stack's default
+    text tls_name;           // the name of our certificate; empty: the stack's default
     const char* name = "SIP_TRANSPORT";
 };
 
-// How a message came.
+// How a message has arrived.
 struct sip_arrival {
     tsip_conn_ref connection;
     sip_socket_addr local;
@@ -45,19 +45,19 @@ struct sip_new_request {
     text cert_name; // of a TLS peer
 };
 
-// Of one IP version: for datagrams, or the one that listens.
+// The socket for one IP version: for datagrams, or the listening one.
 struct sip_port_socket {
     serial_ptr<socket_provider> provider;
     serial_ptr<socket> port_socket;
     sip_socket_addr local;
 };
 
-// The User-Agent of owners that have none, as the first of all transports decided; may be empty.
+// The User-Agent for owners that have none. The first transport sets it for all; may be empty.
 std::string_view sip_default_user_agent();
 
 // One protocol on one local port, for IPv4 and IPv6. Owns the sockets, the connections and the
-// transactions on it; a derived class knows who uses it. Its stack owns it, until try_delete() has
-// found it unused and closed its sockets.
+// transactions on it; a derived class knows its users. The stack owns the transport until
+// try_delete() has found it unused and closed its sockets.
 //
 //     sip_transport.cpp  its life, the sockets of its port, datagrams
 //     sip_dispatch.cpp   from a received message to its transaction
@@ -73,7 +73,7 @@ public:
     bool mutual_tls() const { return config_.mutual_tls; }
     bool bound() const { return bound_; } // ready for use
 
-    // As configured, and from the bind result on as bound.
+    // As configured; after the bind result, as bound.
     uint16_t local_port() const { return ip4_.local.port; }
     const sip_socket_addr& local_ip4() const { return ip4_.local; }
     const sip_socket_addr& local_ip6() const { return ip6_.local; }
@@ -86,12 +86,12 @@ public:
 
     // ---- Sending: true when the message has left, or waits for its connection
 
-    // The transaction, if any, hears when the connection fails while the message waits.
+    // The transaction, if any, is notified if the connection fails before the message is sent.
     bool xmit(SIPMessage& message, sip_transaction* transaction, const sip_destination& to);
-    // Answers without a transaction.
+    // Send messages without a transaction.
     bool xmit_ack(const SIPMessage& response, const sip_destination& to);
     bool xmit_response(const SIPMessage& request, unsigned code, const sip_destination& to);
-    // Acknowledges a final response that no transaction takes, and ends what it may have begun.
+    // Acknowledges a final response without a transaction, and ends any call that it began.
     void turn_down(const SIPMessage& response, const sip_destination& source);
     void send_keepalive(const ip_addr& addr, uint16_t port);
 
@@ -101,7 +101,7 @@ public:
     // ---- Life
 
     void update();     // the stack's settings have changed
-    void try_delete(); // a user has left; the transport may be gone afterwards
+    void try_delete(); // when a user has left; may destroy the transport
 
     // A whole message: a datagram, or one from a stream with its header length as sort key.
     void recv_sip_msg(packet data, const sip_arrival& arrival);
@@ -117,7 +117,7 @@ public:
     void close_socket(socket& closed, const sip_port_socket& of);
     // A permanent connection had closed and is being opened again.
     virtual void connection_lost(tsip_conn_ref connection) = 0;
-    // The first interface that has a domain and that name as its proxy or alternative proxy.
+    // The first interface that has a domain, and this name as its proxy or alternative proxy.
     struct proxy_domain {
         std::string proxy;
         std::string alt_proxy;
@@ -126,13 +126,13 @@ public:
     virtual std::optional<proxy_domain> domain_of_proxy(std::string_view name) const = 0;
 
 protected:
-    // Who gets the request, if anybody; may be an endpoint that is made for it.
+    // The owner of a new request, or null; may be an endpoint made for it.
     virtual sip_transaction_user* find_owner(const sip_new_request& request) = 0;
-    // Whether the request belongs to a call, a subscription or a registration that is here.
+    // Whether the request belongs to an existing call, subscription or registration.
     virtual bool goes_on(const SIPMessage& request) const = 0;
-    // Whether it begins something at a device that has registered elsewhere, by whom nobody knows.
+    // Whether an unregistered sender begins something, past the server of our interface.
     virtual bool is_of_stranger(const sip_new_request&) { return false; }
-    // A final response whose INVITE transaction is gone; it has had its ACK.
+    // A final response whose INVITE transaction is gone. Its ACK has been sent.
     virtual void late_invite_response(const SIPMessage&, const sip_destination& /*source*/) {}
     virtual bool in_use() const = 0; // by a registrar or an interface
     // The last call before the transport is destroyed; nothing can be sent any more.

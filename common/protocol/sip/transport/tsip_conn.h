@@ -19,9 +19,9 @@ class sip_transaction;
 
 enum class tsip_direction : uint8_t { incoming, outgoing };
 
-// Ends with its socket, unless it is permanent. The socket's context is the connection's number.
 struct tsip_listed : list_element {};
 
+// Ends with its socket, unless it is permanent. The socket's context is the connection's number.
 class tsip_conn : public tsip_listed, public stranger {
 public:
     MEM_CLASS(tsip_conn, "tsip_conn");
@@ -44,21 +44,21 @@ public:
     serial_ptr<socket> stream_socket;
     sip_stream received;
     std::vector<queued_message> send_queue; // until it is connected
-    std::string host;                       // for which an outgoing one is opened
+    std::string host;                       // that an outgoing connection is meant for
     certificate_names peer;                 // until it is connected: the host
     uint32_t last_activity = 0;             // uptime; 0 is never idle
     sip_transport_error error = sip_no_transport_error;
     bool has_spoken = false;   // a whole message has come
-    int unfinished_rounds = 0; // of supervision, that the next one has taken
+    int unfinished_rounds = 0; // rounds of supervision without a new whole message
     unread_messages unread;
     bool aborted = false;
 
 private:
     friend class tsip_conn_table;
-    uint64_t place_ = 0; // rises along its list
+    uint64_t place_ = 0; // increases along its list
 };
 
-// Owns them, in a list for each direction.
+// Owns the connections, in one list for each direction.
 class tsip_conn_table {
 public:
     tsip_conn& add(tsip_direction direction, const sip_socket_addr& remote); // at the end
@@ -67,10 +67,10 @@ public:
 
     bool empty() const { return by_number_.empty(); }
     tsip_conn* find(tsip_conn_ref ref) const; // null when it is gone
-    // In list order: those to an address and one of two ports; 0 is no second port.
+    // The connections to an address with one of two ports, in list order. 0 means no second port.
     std::vector<tsip_conn*> find(tsip_direction direction, const sip_socket_addr& remote,
                                  uint16_t alt_port = 0) const;
-    // In list order, for walks during which connections come, go and move.
+    // In list order. Safe for loops in which connections are added, removed or moved.
     std::vector<tsip_conn_ref> all(tsip_direction direction) const;
 
 private:

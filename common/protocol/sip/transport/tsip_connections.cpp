@@ -33,7 +33,7 @@ void tsip_connections::set_trace(bool on) {
 
 tsip_conn* tsip_connections::find(context_t socket_context, const serial* sender) const {
     tsip_conn* found = table_.find(tsip_conn_ref{socket_context});
-    return found && found->stream_socket == sender ? found : nullptr; // else it had that before
+    return found && found->stream_socket == sender ? found : nullptr; // else an earlier socket
 }
 
 bool tsip_connections::take(event& e, tsip_conn& connection) {
@@ -42,7 +42,7 @@ bool tsip_connections::take(event& e, tsip_conn& connection) {
         *this, e, connection);
 }
 
-// ---- Beginning
+// ---- Opening
 
 text tsip_connections::tls_name() const {
     if (transport_.protocol() != sip_protocol::tls)
@@ -80,7 +80,7 @@ void tsip_connections::accept(const socket_event_listen_result& offer,
     strangers_.add(connection);
 }
 
-// Without a socket the connection stays closed, and the timer sees to it.
+// Without a socket the connection stays closed until the next supervise().
 void tsip_connections::connect(tsip_conn& connection) {
     const sip_transport_settings& settings = stack_.transport_settings();
     uint32_t options = 0;
@@ -252,7 +252,7 @@ void tsip_connections::xmit(const SIPMessage& message, packet data, const sip_de
     connection.last_activity = kernel::get_uptime();
 }
 
-// ---- Ending
+// ---- Closing
 
 tsip_conn* tsip_connections::find_outgoing(tsip_conn_ref ref) const {
     tsip_conn* found = table_.find(ref);
@@ -268,7 +268,7 @@ void tsip_connections::keep(tsip_conn_ref ref) {
     connection->permanent = !ending_;
 }
 
-// Others may have registered by the same one, and can be reached no more.
+// Other registrations may have used the same connection, and can't be reached any more.
 void tsip_connections::close(tsip_conn_ref ref) {
     tsip_conn* connection = find_outgoing(ref);
     if (!connection)
@@ -292,20 +292,20 @@ std::vector<tsip_conn_ref> tsip_connections::all() const {
     return refs;
 }
 
-// What is sent until the socket reports the end still goes to the socket.
+// Messages still go to the socket until that reports its end.
 void tsip_connections::give_up(tsip_conn& connection) {
     connection.permanent = false;
     if (connection.stream_socket)
         transport_.send(*connection.stream_socket, socket_event_shutdown{});
 }
 
-// Nothing more goes to the socket.
+// From now on no message goes to the socket.
 void tsip_connections::shut_down(tsip_conn& connection) {
     if (std::exchange(connection.state, conn_state::shutting_down) != conn_state::shutting_down)
         transport_.send(*connection.stream_socket, socket_event_shutdown{});
 }
 
-// Who reads nothing or says nothing may not answer the end, either.
+// A peer that reads or sends nothing may not answer a shutdown, either.
 void tsip_connections::abort(tsip_conn& connection) {
     connection.leave_strangers();
     connection.state = conn_state::shutting_down;
@@ -337,7 +337,7 @@ void tsip_connections::end() {
     }
 }
 
-// The transactions hear it last: what their owners send then must not wait for this socket.
+// Notifies the transactions last: what their owners send then must not wait for this socket.
 void tsip_connections::on_closed(tsip_conn& connection) {
     const ip_addr& peer = connection.remote.addr;
     if (socket* closed = connection.stream_socket.take())
@@ -351,7 +351,7 @@ void tsip_connections::on_closed(tsip_conn& connection) {
     connection.state = conn_state::closed;
     connection.received = {};
     connection.unread = {};
-    connection.aborted = false; // one that is kept is opened again
+    connection.aborted = false; // a permanent connection is opened again
     if (!connection.permanent)
         table_.erase(connection);
     for (const auto& message : unsent)
@@ -364,7 +364,7 @@ static bool is_idle_connection(const tsip_conn& connection) {
            kernel::get_uptime() > uint64_t{connection.last_activity} + idle_connection_seconds;
 }
 
-// A phone may ring for longer, and a caller behind NAT can't be reached in another way.
+// These aren't idle: a phone may ring for long, and a caller behind NAT can't be reached again.
 static std::set<tsip_conn_ref> awaiting_answers(const sip_transaction_table& transactions) {
     std::set<tsip_conn_ref> connections;
     for (const sip_transaction& each : transactions.clients())
@@ -376,7 +376,7 @@ static std::set<tsip_conn_ref> awaiting_answers(const sip_transaction_table& tra
 void tsip_connections::supervise() {
     start();
     transport_.note("sip_transport::serial_timeout(tcp_timer) ...");
-    const serial_ref self(&transport_); // who hears of a lost connection may be the last user
+    const serial_ref self(&transport_); // notified users may delete the transport
     const std::set<tsip_conn_ref> in_use = awaiting_answers(transport_.transactions());
     for (const tsip_conn_ref ref : table_.all(tsip_direction::outgoing)) {
         tsip_conn* connection = self.get() ? table_.find(ref) : nullptr;
@@ -396,8 +396,8 @@ void tsip_connections::supervise() {
         end_unfinished();
 }
 
-// Who says nothing, or goes on with a message for ever, would keep its room. Whoever has said a
-// whole one may be silent for as long as he likes: he can't be reached in another way.
+// Connections that send nothing, or never complete a message, would hold memory forever. A peer
+// that has sent a whole message may be silent: it can't be reached in another way.
 void tsip_connections::end_unfinished() {
     constexpr int patience = 6; // half a minute
     for (const tsip_conn_ref ref : table_.all(tsip_direction::incoming)) {

@@ -1,4 +1,4 @@
-// How the TCP and TLS connections of a transport begin, carry messages and end.
+// Opens, uses and closes the TCP and TLS connections of a transport.
 #pragma once
 
 #include "common/os/timer.h"
@@ -9,38 +9,38 @@ namespace tarv_os {
 
 class tsip_connections {
 public:
-    // The transport passes the timer on.
+    // The transport passes timer events to supervise().
     tsip_connections(sip_transport& transport, const sip_transport_config& config, context_t timer);
 
-    void start(); // from now on it sees to idle and to permanent ones
+    void start(); // supervises idle and permanent connections from now on
     void stop() { timer_.stop(); }
     void supervise(); // the timer has expired
     void set_trace(bool on);
 
     // ---- Their sockets
 
-    // The one to which an event belongs; null for any other socket.
+    // The connection that an event belongs to; null for any other socket.
     tsip_conn* find(context_t socket_context, const serial* sender) const;
     void accept(const socket_event_listen_result& offer, const sip_port_socket& offered_by);
-    bool take(event& e, tsip_conn& connection); // false: it is about something else
+    bool take(event& e, tsip_conn& connection); // false if the event is for another part
     void on_closed(tsip_conn& connection);
 
     // ---- Messages
 
-    // One that has to wait for its connection tells the transaction, if any, when that fails.
+    // If the connection fails before the message is sent, the transaction, if any, is notified.
     void xmit(const SIPMessage& message, packet data, const sip_destination& to,
               sip_transaction* transaction);
     bool is_up(tsip_conn_ref ref) const;
-    // Whether the certificate is that of the expected host; any is when none is expected.
+    // Whether the certificate names the expected host. Any certificate will do if that is empty.
     bool check_certificate(std::string_view expected, const certificate_names& names) const;
 
-    // ---- Their end
+    // ---- Closing
 
-    void trust(tsip_conn_ref ref);      // its peer has shown who he is
-    void close(tsip_conn_ref outgoing); // nothing for another one
-    void keep(tsip_conn_ref outgoing);  // it is opened again whenever it is lost
+    void trust(tsip_conn_ref ref);      // its peer has proved its identity
+    void close(tsip_conn_ref outgoing); // ignores incoming ones
+    void keep(tsip_conn_ref outgoing);  // reopens it whenever it is lost
     void give_up_all();
-    void end(); // the transport waits until there are none
+    void end(); // the transport then waits until there are none
     bool empty() const { return table_.empty(); }
 
 private:
@@ -76,7 +76,7 @@ private:
     tsip_conn_table table_;
     p_timer timer_;
     bool ending_ = false;
-    bool all_shut_down_ = false; // for the end, and none has been opened since
+    bool all_shut_down_ = false; // by end(), and none has been opened since
 };
 
 } // namespace tarv_os
