@@ -1,22 +1,22 @@
-// The classes of the H.323 stack. Its folders, the lowest first. Only the first three see bytes and
-// ASN.1, and turn them into values:
+// Forward declarations for the H.323 stack. Its folders, from the bottom up. Only the first three
+// handle encoded bytes and ASN.1, and turn them into values:
 //
 //     h225/        Q.931 messages with their user-user element, RAS messages, tokens
 //     h245/        control messages and the elements of fast start
 //     h450/        supplementary services, and the facility entity
 //
-// The others work on those values. A class that needs a higher folder is declared low, and the
-// functions in question stand there:
+// The others work on those values. A class that needs a higher folder is declared in its own one,
+// and the functions that need it are defined in the higher one:
 //
 //     channel/     the media of a call: fast start, the H.245 session, pause and resume
-//     provider/    what the others see of the module and its signalings: settings, listeners,
+//     provider/    the module and its signalings as the others see them: settings, listeners,
 //                  connections
-//     ras/         a signaling's registration at a gatekeeper, and what both sides of RAS share
+//     ras/         a signaling's registration with a gatekeeper, and what both sides of RAS share
 //     gatekeeper/  the endpoints that register here
-//     call/        one call, its states and messages, and the object that the call logic holds
-//     module/      makes and finds all others: the module, its signalings and their calls
+//     call/        one call, its states and messages, and its handle for the call layer
+//     module/      the module, its signalings and their calls: creates and finds all others
 //
-// Who owns whom:
+// Ownership:
 //
 //     h323 ─┬─ h323_signaling ─┬─ h323_socket
 //           │                  ├─ h323_call

@@ -1,4 +1,4 @@
-// How equipment of the own make knows its like.
+// Identification of devices from the same vendor.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// A maker as H.221 names it.
+// A manufacturer's identity in H.221 form.
 struct h221_identity {
     uint8_t country = 0;
     uint8_t extension = 0;
@@ -23,7 +23,7 @@ constexpr bool is_own_make(const h221_identity& maker) {
     return maker == own_h221_identity || maker == older_h221_identity;
 }
 
-// How the MAC addresses of own devices begin, and so their serial numbers.
+// First digits of our devices' MAC addresses, which also serve as serial numbers.
 inline constexpr std::string_view own_mac_prefix = "020000";
 
 } // namespace tarv_os

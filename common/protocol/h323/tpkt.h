@@ -1,4 +1,4 @@
-// The frames of RFC 1006, in which call signalling and H.245 travel on their connections.
+// TPKT frames (RFC 1006), which carry call signalling and H.245 over TCP.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -15,7 +15,7 @@ inline packet tpkt_framed(packet body) {
     return body;
 }
 
-// 0 or less when the header announces no body. Its version is not checked.
+// 0 or less if the header announces no body. The version isn't checked.
 inline int tpkt_body_length(const packet& header) {
     uint8_t octets[tpkt_header_size]{};
     header.look_head(octets, tpkt_header_size);

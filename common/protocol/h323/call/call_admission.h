@@ -1,4 +1,4 @@
-// What a call asks of the gatekeeper at which its signaling is registered.
+// A call's admission and disengage requests to the gatekeeper of its signaling.
 #pragma once
 
 #include "common/protocol/h323/h323_forward.h"
@@ -8,25 +8,25 @@
 
 namespace tarv_os {
 
-// A part of its call, which repeats a request until the answer comes as an event. One request is
-// open at a time.
+// Part of its call. The answer arrives there as an event; until then the call repeats the request
+// at each timeout. At most one request is open.
 class call_admission {
 public:
     explicit call_admission(h323_call& call) : call_(call) {}
     ~call_admission() { drop_ras_request(); }
 
-    void send_arq();           // SIG_ACF follows, or a kind of SIG_ARJ
-    void confirmed();          // by SIG_ACF
-    void send_drq();           // SIG_DCF follows, at once when there was no admission
-    void give_back();          // by a call that ends without waiting for SIG_DCF
-    bool repeat_ras_request(); // false when it has been repeated often enough
+    void send_arq();           // answered by SIG_ACF or one of the SIG_ARJ events
+    void confirmed();          // on SIG_ACF
+    void send_drq();           // answered by SIG_DCF, at once if there was no admission
+    void give_back();          // for a call that ends without waiting for SIG_DCF
+    bool repeat_ras_request(); // false when the limit is reached
     void drop_ras_request();
 
 private:
     h323_call& call_;
     bool asked_ = false;
-    bool held_ = false;               // the gatekeeper counts the call until it has a DRQ
-    std::optional<uint16_t> request_; // the number of the one that is open
+    bool held_ = false;               // admitted, and no DRQ sent yet
+    std::optional<uint16_t> request_; // number of the open request
     int repetitions_ = 0;
 };
 

@@ -29,7 +29,7 @@ bool call_channel::reserve_srtp(const call_media& offer) {
     return false;
 }
 
-// ---- Its start
+// ---- Start
 
 bool call_channel::start(const call_media& media) {
     if (std::exchange(started_, true))

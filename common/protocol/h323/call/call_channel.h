@@ -1,4 +1,4 @@
-// A call's dealings with its media channel.
+// The link between a call and its media channel.
 #pragma once
 
 #include "common/protocol/h323/channel/channel_call.h"
@@ -6,28 +6,29 @@
 
 namespace tarv_os {
 
-// A part of its call. The channel itself is the call user's, so it may come late or not at all;
-// what it is to have is kept here. From its start on the call awaits SIG_CHANNEL_INITIALIZED.
+// Part of its call. The channel itself belongs to the call user, so it may be created late or
+// never; until then the peer's media information is kept here. After start() the call waits for
+// SIG_CHANNEL_INITIALIZED.
 class call_channel {
 public:
     explicit call_channel(h323_call& call) : call_(call) {}
     ~call_channel();
 
-    h323_channel* get() const; // null without one
+    h323_channel* get() const; // null if there is none
     h323_peer_media& peer_media() { return peer_media_; }
-    bool reserve_srtp(const call_media& offer); // false: the device has no more of it
+    bool reserve_srtp(const call_media& offer); // false: no SRTP capacity left
     int take_srtp_budget() { return std::exchange(srtp_budget_, 0); }
 
-    bool start(const call_media& media); // false when it has been started
+    bool start(const call_media& media); // false if already started
     bool is_started() const { return started_; }
     void await() { awaited_ = true; }
     bool is_awaited() const { return awaited_; }
-    bool take_while_awaited(const event& e); // false: that is for later
+    bool take_while_awaited(const event& e); // false: the call must defer the event
     void initialized() { awaited_ = false; }
-    void lose(); // its user has closed it
+    void lose(); // the channel is gone, or never existed
 
     call_media message_received(const h323_media_message& media);
-    void end_session(); // SIG_END_SESSION follows
+    void end_session(); // answered by SIG_END_SESSION
     void close();
 
 private:

@@ -10,31 +10,31 @@ namespace tarv_os {
 
 struct call_route;
 
-// A part of its call, which the connection knows from use() or connect_out() to leave().
+// Part of its call. The connection knows the call from use() or connect_out() until leave().
 class call_connection {
 public:
     explicit call_connection(h323_call& call) : call_(call) {}
     ~call_connection() { leave(); }
 
     void use(h323_socket& connection);
-    void leave(); // without a word
-    void end();   // one that was made for this call only ends with it
+    void leave(); // the connection stays open
+    void end();   // also closes a connection that serves only this call
 
-    // To the peer of an outgoing call.
+    // For outgoing calls.
     void take(const call_route& route);
-    void redirect(const transport_address& to); // nothing when it has a connection
-    bool connect_out();                         // false when it has a connection, or can get none
+    void redirect(const transport_address& to); // ignored once there is a connection
+    bool connect_out(); // false if there is a connection already, or none can be made
 
-    h323_socket* get() const { return socket_; }          // null without one
-    bool outlasts_call() const;                           // false without one
-    socket_provider* sockets() const { return sockets_; } // also when the connection is gone
-    ip_addr own_address() const;                          // as the peer is to know it
+    h323_socket* get() const { return socket_; }          // null if there is none
+    bool outlasts_call() const;                           // false if there is none
+    socket_provider* sockets() const { return sockets_; } // also after the connection has closed
+    ip_addr own_address() const;                          // to be signalled to the peer
 
 private:
     h323_call& call_;
     h323_socket* socket_ = nullptr;
     serial_ptr<socket_provider> sockets_;
-    transport_address peer_; // where the connection leads, or is to lead
+    transport_address peer_; // of the connection, or of the one to be made
     bool tls_ = false;
 };
 

@@ -1,17 +1,17 @@
-// The Q.931 elements that events hold in another form than messages.
+// Q.931 elements that have another form in events than in messages.
 #pragma once
 
 #include "common/protocol/h323/call/call_data.h"
 
 namespace tarv_os {
 
-void add_facilities(q931_writer& message, const packet_list& facilities); // not the H.450 ones
+void add_facilities(q931_writer& message, const packet_list& facilities); // not H.450 operations
 
-// Events hold pairs of octets.
+// Events hold each progress indicator as a pair of octets.
 void add_progress(q931_writer& message, const packet& progress);
 packet get_progress(const q931_message& message);
 
-// Octets 3 and 4 and one of the diagnostics; none when it lacks these.
+// Octets 3 and 4 and the first diagnostic octet. Empty if octet 3 or 4 is missing.
 cause_ie get_cause(const q931_message& message);
 
 } // namespace tarv_os

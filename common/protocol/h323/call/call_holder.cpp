@@ -65,7 +65,7 @@ void call_holder::refuse(sig_event_accept& accept) {
                                    .facilities = std::move(accept.facilities)});
 }
 
-// ---- Its user
+// ---- User
 
 h323_call_user* call_holder::user() const {
     return user_;

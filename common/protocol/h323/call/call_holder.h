@@ -1,5 +1,5 @@
-// Who holds a call at the call logic: the listeners that an incoming one is offered to, and then
-// its user.
+// A call's counterpart in the call layer: first the listeners that an incoming call is offered to,
+// then its call user.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -8,20 +8,21 @@
 
 namespace tarv_os {
 
-// A part of the call. All listeners get the same offer, and the first to name a taker has the call.
+// Part of its call. All listeners get the same offer. The first that names a taker gets the call.
 class call_holder {
 public:
     explicit call_holder(h323_call& call) : call_(call) {}
 
     void offer(const sig_event_setup& setup);
-    // False when the call isn't offered to that one any more. No taker refuses.
+    // False if the call is no longer offered to this listener. Without a taker, the answer is a
+    // refusal.
     bool answer(const h323_call_user& listener, h323_call_user* taker, sig_event_accept& accept);
     void set_user(h323_call_user& user);
     void lose_user();
 
-    h323_call_user* user() const; // null without one
+    h323_call_user* user() const; // null if there is none
     bool exists() const;
-    void deliver(event e); // waits for whoever takes the call
+    void deliver(event e); // waits while the call is still offered
 
 private:
     bool is_offered() const { return !listeners_.empty(); }
@@ -31,7 +32,7 @@ private:
 
     h323_call& call_;
     serial_ptr<h323_call_user> user_;
-    std::vector<const h323_call_user*> listeners_; // each answers before it ends
+    std::vector<const h323_call_user*> listeners_; // each answers before it is deleted
     std::vector<event> held_;
 };
 

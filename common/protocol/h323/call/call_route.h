@@ -1,4 +1,4 @@
-// Where an outgoing call goes.
+// The destination of an outgoing call.
 #pragma once
 
 #include "common/protocol/h323/call/call_data.h"
@@ -7,16 +7,16 @@
 namespace tarv_os {
 
 struct call_route {
-    // To the address that the call logic has named, else to the endpoint with that reference or the
-    // configured peer. None when there is no such thing.
+    // To the address given by the call layer, else to the registered endpoint with that reference,
+    // else to the configured peer. None if there is none of these.
     static std::optional<call_route> direct(h323_signaling& from, const transport_address& named,
                                             context_t endpoint, call_data& call);
-    // None while the signaling isn't registered. An admission may name another destination.
+    // None while the signaling isn't registered. The admission may name another destination.
     static std::optional<call_route> by_gatekeeper(h323_signaling& from, call_data& call);
 
     transport_address destination;
     bool tls = false;
-    h323_socket* connection = nullptr; // one that is there already; valid in this handler only
+    h323_socket* connection = nullptr; // an open one; valid only in the current event handler
 };
 
 } // namespace tarv_os

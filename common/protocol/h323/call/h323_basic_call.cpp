@@ -17,7 +17,7 @@ h323_call::verdict h323_basic_call::step(call_input& in) {
     return look_up(rows, in);
 }
 
-// A device of the own make says by PROGRESS that it has disconnected and still plays tones.
+// A device of the same vendor sends PROGRESS when it has disconnected but still plays tones.
 h323_call::verdict h323_basic_call::in_active(call_input& in) {
     if (in.is(q931_type::setup))
         return state();
@@ -31,9 +31,10 @@ h323_call::verdict h323_basic_call::in_active(call_input& in) {
     return during_call(in);
 }
 
-// ---- What many states have
+// ---- Shared by several states
 
-// Any message but a SETUP; false for a lost connection too.
+// Decodes any message but a SETUP. False if that fails, or if the event has no message, as when the
+// connection is lost.
 bool h323_basic_call::decode(call_input& in) {
     if (!in.message || !in.message->decode(data(), settings().layout(), trace))
         return false;
@@ -54,7 +55,7 @@ bool h323_basic_call::repeat_request() {
     return true;
 }
 
-// The first answer with media starts it, at the latest the SIG_CONN.
+// The first answer with media starts the channel, at the latest SIG_CONN.
 bool h323_basic_call::start_channel_for(const call_input& in) {
     if (channel().is_started())
         return false;
@@ -107,7 +108,7 @@ h323_call::verdict h323_basic_call::information(call_input& in) {
     if (!in.is(q931_type::information))
         return {};
     sig_event_info info = in.message->info();
-    if (is_incoming()) // for its admission
+    if (is_incoming()) // for the admission request
         data().add_called_digits(info.cdpn);
     return deliver(std::move(info), state());
 }

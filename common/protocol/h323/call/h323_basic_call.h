@@ -1,5 +1,4 @@
-// What incoming and outgoing calls have in common: all that happens once they are answered, and
-// their end.
+// Common part of incoming and outgoing calls: everything after the answer, and the release.
 #pragma once
 
 #include "common/protocol/h323/call/h323_call.h"
@@ -13,20 +12,20 @@ public:
 protected:
     verdict step(call_input& in) override;
 
-    // ---- In many states
+    // ---- Shared by several states
 
     bool decode(call_input& in);
     h323_call_state deliver(event e, h323_call_state next);
     verdict facilities(call_input& in);
     verdict status(call_input& in);
-    // Facilities, status, user information, and the release by either side.
+    // Handles facilities, status, user information, and the release by either side.
     verdict during_call(call_input& in);
     h323_call_state on_facility(call_input& in);
     bool start_channel_for(const call_input& in);
     h323_call_state send_media(call_input& in);
-    bool repeat_request(); // to the gatekeeper; false when it has been repeated often enough
+    bool repeat_request(); // to the gatekeeper; false when the limit is reached
 
-    // ---- The end: h323_call_end.cpp
+    // ---- Release: h323_call_end.cpp
 
     verdict peer_clears(call_input& in);
     h323_call_state on_peer_release(call_input& in);

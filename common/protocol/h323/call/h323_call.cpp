@@ -1,4 +1,4 @@
-// The engine that leads a call from state to state.
+// The state machine that all calls share.
 #include "common/protocol/h323/call/h323_call.h"
 
 #include "common/os/debug.h"
@@ -12,7 +12,7 @@ namespace tarv_os {
 constexpr uint32_t error_unexpected_message = 0x60001, error_status_inquiry = 0x60002,
                    error_connection_failed = 0x60003, error_signaling_timeout = 0x60004;
 
-static uint32_t ticks_in(h323_call_state state) { // 0: as long as it takes
+static uint32_t ticks_in(h323_call_state state) { // 0: no limit
     using enum h323_call_state;
     static constexpr std::pair<h323_call_state, uint32_t> limits[] = {
         {call_initiated, 1200},    {disconnect_request, 1500},
@@ -29,7 +29,7 @@ call_input::call_input(event from) : e(std::move(from)) {
         message.emplace(received->message);
 }
 
-// ---- Life
+// ---- Lifetime
 
 h323_call::h323_call(h323_signaling& signaling, q931_reference reference)
     : serial("H323_CALL", mem_stamp_of_block(this), signaling.provider().options().h225_trace,
@@ -164,9 +164,9 @@ void h323_call::replay() {
     replaying_ = false;
 }
 
-// ---- What all states have
+// ---- Shared by all states
 
-// For what a state has no answer to.
+// Handles input that the current state doesn't expect.
 h323_call_state h323_call::by_default(call_input& in) {
     using enum q931_type;
     if (in.is<sig_event_ll_disc>()) {
@@ -199,7 +199,7 @@ h323_call_state h323_call::fail(uint8_t cause) {
     return end_at_once();
 }
 
-// Who takes a call that is still offered gets its release then.
+// A call that is still being offered has no user yet: the taker gets the release when it accepts.
 h323_call_state h323_call::end_at_once() {
     channel_.close();
     admission_.give_back();

@@ -1,5 +1,5 @@
-// One Q.931 call on an H.323 signaling, or one transaction outside calls. What it does in a state
-// is up to its class:
+// A Q.931 call on an H.323 signaling, or a transaction outside calls. Its class defines the
+// behaviour in each state:
 //
 //     h323_call ─┬─ h323_basic_call ─┬─ h323_outgoing_call
 //                │                   └─ h323_incoming_call
@@ -38,14 +38,14 @@ enum class h323_call_state : uint8_t {
     admission_incomplete = 27, // the gatekeeper wants more digits
     disengage = 29,
     connecting = 30,
-    release_wait = 33, // for the end of the media session
+    release_wait = 33, // until the media session has ended
     incoming_admission = 34,
     independent_connecting = 36,
     independent_connected = 37,
     independent_waiting = 38, // for RELEASE COMPLETE
 };
 
-// What a state is given to handle.
+// The input of a state handler.
 struct call_input {
     explicit call_input(event from);
     call_input(const call_input&) = delete;
@@ -57,28 +57,29 @@ struct call_input {
     bool is(std::same_as<q931_type> auto... types) const {
         return message && ((message->type() == types) || ...);
     }
-    bool is_release() const { return is<sig_event_disc, sig_event_rel>(); } // by the call logic
+    bool is_release() const { return is<sig_event_disc, sig_event_rel>(); } // by the call layer
 
     event e;
-    std::optional<received_message> message; // if that is what it is
+    std::optional<received_message> message; // if the event is a received message
 };
 
-// The engine that leads it from state to state. Its signaling owns it. When it has ended, and
-// nobody holds it any more, it asks the module to delete it.
+// The state machine. Its signaling owns it. Once the call has ended and the call layer no longer
+// holds it, it asks the module to delete it.
 class h323_call : public serial, public list_element {
 public:
-    h323_call(h323_signaling& signaling, q931_reference reference); // with the flag: incoming
+    // Incoming if the flag of the reference is set.
+    h323_call(h323_signaling& signaling, q931_reference reference);
 
-    void handle(event e); // at once; never deletes this
+    void handle(event e); // runs synchronously; never deletes this object
 
     h323_signaling& signaling() const { return signaling_; }
     const h323_settings& settings() const;
     q931_reference reference() const { return reference_; }
     bool is_incoming() const { return reference_.flag; }
     bool has_ended() const { return ended_; }
-    bool has_option(uint32_t option) const; // of its user; false without one
+    bool has_option(uint32_t option) const; // of its user; false if it has none
     void delete_if_forsaken();
-    void release_forsaken(); // by its user, who need not have waited for its end
+    void release_forsaken(); // when its user has gone; releases a call that is still up
 
     call_data& data() { return data_; }
     message_sender& messages() { return messages_; }
@@ -88,10 +89,10 @@ public:
     call_holder& holder() { return holder_; }
 
 protected:
-    // The next state, or none when there is nothing to say to the input.
+    // The next state, or none if the input isn't handled.
     using verdict = std::optional<h323_call_state>;
 
-    // What a class does in its states. It has nothing to say in those of another.
+    // A class lists only the states that it handles.
     template <class Call>
     struct state_row {
         h323_call_state state;
@@ -112,8 +113,8 @@ protected:
     h323_call_state fail(uint8_t cause);
     h323_call_state end_at_once();
 
-    void start_timer();   // each state has its time
-    void prolong_timer(); // from the start, if it runs
+    void start_timer();   // with the time limit of the state
+    void prolong_timer(); // restarts it if it is running
     void stop_timer() { timer_.stop(); }
 
 private:
@@ -137,7 +138,7 @@ private:
     h323_call_state state_ = h323_call_state::null;
     bool ended_ = false;
     p_timer timer_{*this};
-    std::vector<event> deferred_; // until the state changes, or the channel is there
+    std::vector<event> deferred_; // until the state changes or the channel is initialised
     bool replaying_ = false;
     bool changed_in_replay_ = false;
 };

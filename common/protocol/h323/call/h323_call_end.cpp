@@ -1,10 +1,9 @@
-// The end of a call. In order it goes: the media session, the DRQ, RELEASE COMPLETE, the DCF, and
-// then SIG_REL.
+// Release of a call, in this order: end of the media session, DRQ, RELEASE COMPLETE, DCF, SIG_REL.
 #include "common/protocol/h323/call/h323_basic_call.h"
 
 namespace tarv_os {
 
-// ---- By the peer
+// ---- Release by the peer
 
 h323_call::verdict h323_basic_call::peer_clears(call_input& in) {
     if (in.is(q931_type::release_complete) || in.is<sig_event_ll_disc>())
@@ -26,9 +25,9 @@ void h323_basic_call::store_release(call_input& in) {
         data().release = in.message->rel();
 }
 
-// ---- By the call logic
+// ---- Release by the call layer
 
-// Only a device of the own make knows DISCONNECT. To others tones are announced by PROGRESS.
+// Only devices of the same vendor understand DISCONNECT. For others, PROGRESS announces the tones.
 h323_call_state h323_basic_call::disconnect(call_input& in) {
     const bool is_active = state() == h323_call_state::active;
     if (data().own_peer && (channel().get() || !is_active)) {
@@ -41,7 +40,7 @@ h323_call_state h323_basic_call::disconnect(call_input& in) {
     return state();
 }
 
-// The event comes again when it is time for its RELEASE COMPLETE.
+// The deferred event is handled again when RELEASE COMPLETE is due.
 h323_call_state h323_basic_call::release(call_input& in) {
     defer(in);
     return end_media();
@@ -93,7 +92,7 @@ h323_call::verdict h323_basic_call::in_release_wait(call_input& in) {
     if (in.is_release())
         return defer(in);
     if (!in.is<sig_event_end_session, sig_event_timeout, sig_event_ll_disc>() &&
-        !in.is(q931_type::release_complete)) // from one who no longer answers in H.245
+        !in.is(q931_type::release_complete)) // the peer may no longer answer in H.245
         return facilities(in);
     admission().send_drq();
     return h323_call_state::disengage;

@@ -52,13 +52,14 @@ void h323_call_user::serial_event(serial*, event& e) {
         release_without_call({});
 }
 
-// ---- As a listener
+// ---- Listening
 
 void h323_call_user::on_listen(sig_event_listen&) {
     listening_ |= signaling_.users().listeners().put_tail(*this);
 }
 
-// After a reuse the call logic cancels its old listener before the new one listens.
+// After a reuse of the signaling, the call layer cancels the old listener before the new one
+// listens. This must not stop the signaling from listening.
 void h323_call_user::on_listen_cancel(sig_event_listen_cancel&) {
     if (std::exchange(listening_, false))
         remove();
@@ -95,7 +96,7 @@ void h323_call_user::on_accept(sig_event_accept& e) {
     taker->release_without_call({});
 }
 
-// ---- With a call
+// ---- Calls
 
 void h323_call_user::take(h323_call& offered) {
     call_ = &offered;
@@ -140,7 +141,7 @@ void h323_call_user::report_error(uint32_t code, std::string_view message) {
             log_event_error{.code = code, .message = message, .source = "H323", .number = 1});
 }
 
-// ---- Its channel
+// ---- Media channel
 
 serial* h323_call_user::create_channel(int, serial& user, context_t context, const char* name,
                                        uint32_t) {
@@ -186,7 +187,7 @@ void h323_call_user::on_close(serial_event_close& e) {
         call_->channel().lose();
 }
 
-// ---- What the channel asks
+// ---- Requests of the media channel
 
 h323_media_settings h323_call_user::media_settings() {
     const h323_settings& settings = signaling_.settings();

@@ -1,4 +1,4 @@
-// The object that the call logic holds for one H.323 call, or to listen for calls.
+// The call layer's handle for one H.323 call, or for listening for calls.
 #pragma once
 
 #include "common/lib/list.h"
@@ -11,15 +11,15 @@
 
 namespace tarv_os {
 
-// Its signaling owns it, and it owns its channel. SIG_REL waits until the call logic has closed
-// that.
+// Its signaling owns it, and it owns its channels. SIG_REL waits until the call layer has closed
+// the current channel.
 class h323_call_user final : public call, public list_element, private channel_call {
 public:
     MEM_CLASS_DESCRIBED(h323_call_user, "h323_call_user", describe)
 
     h323_call_user(h323_signaling& signaling, uint32_t options, const char* name);
     ~h323_call_user() override;
-    void close(); // before it is deleted while its signaling lives on
+    void close(); // must precede its deletion, unless its signaling is deleted, too
 
     serial* create_channel(int kind, serial& user, context_t context, const char* name,
                            uint32_t options) override;
@@ -65,9 +65,9 @@ private:
 
     h323_signaling& signaling_;
     const uint32_t options_;
-    const uint32_t generation_; // of the signaling, when this was made
+    const uint32_t generation_; // of the signaling at creation
     bool listening_ = false;
-    std::deque<serial_ptr<h323_call>> offers_; // each awaits its SIG_ACCEPT, even if it is gone
+    std::deque<serial_ptr<h323_call>> offers_; // each needs a SIG_ACCEPT, even if the call is gone
 
     serial_ptr<h323_call> call_;
     std::optional<sig_event_rel> held_release_;

@@ -1,4 +1,4 @@
-// What drives a call beside the events of the call logic. These never leave the H.323 stack.
+// Internal events that drive a call. They never leave the H.323 stack.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -27,7 +27,7 @@ struct sig_event_arj {
     static constexpr event_type type{0x2103};
 };
 
-struct sig_event_arj_incomplete { // it wants more digits
+struct sig_event_arj_incomplete { // the gatekeeper needs more digits
     static constexpr event_type type{0x2104};
 };
 

@@ -100,10 +100,10 @@ void h323_incoming_call::offer_setup(received_message& setup) {
     holder().offer(offer);
 }
 
-// ---- The answers of the call logic
+// ---- Answers of the call layer
 
-// SIG_CALL_PROC, SIG_PROGRESS, SIG_ALERT or SIG_CONN, in its own message. A call that is still
-// being dialled is connected without an admission.
+// Sends SIG_CALL_PROC, SIG_PROGRESS, SIG_ALERT or SIG_CONN as the matching message. During overlap
+// receiving, SIG_CONN needs no admission.
 h323_call_state h323_incoming_call::answer(call_input& in) {
     if (start_channel_for(in))
         return defer(in);
@@ -125,7 +125,7 @@ h323_call_state h323_incoming_call::answer(call_input& in) {
     if (in.is<sig_event_conn>()) {
         if (messages().connect(in.e))
             return deliver(sig_event_conn_ack{}, h323_call_state::active);
-        data().set_cause(cause_channel_unavailable); // else the caller would wait for ever
+        data().set_cause(cause_channel_unavailable); // otherwise the caller would wait forever
         return release_by_itself();
     }
     messages().progress(in.e);
@@ -143,7 +143,7 @@ h323_call::verdict h323_incoming_call::in_call_present(call_input& in) {
     }
     if (in.is<sig_event_call_proc, sig_event_alert, sig_event_conn>())
         return answer(in);
-    if (in.is<sig_event_progress>()) { // which can't be the first answer to a SETUP
+    if (in.is<sig_event_progress>()) { // PROGRESS can't be the first answer to a SETUP
         messages().call_proceeding({});
         return defer(in, h323_call_state::incoming_proceeding);
     }

@@ -25,7 +25,7 @@ h323_call::verdict h323_outgoing_call::step(call_input& in) {
     return next ? next : h323_basic_call::step(in);
 }
 
-// ---- Finding the way
+// ---- Routing
 
 h323_call::verdict h323_outgoing_call::in_null(call_input& in) {
     const sig_event_setup& setup = *in.e.as<sig_event_setup>();
@@ -56,7 +56,8 @@ h323_call_state h323_outgoing_call::connect() {
                                       : h323_call_state::call_initiated;
 }
 
-// A call that finds no way makes each side ask whether the other is still there.
+// The registration may be stale if a call can't be set up, so check whether the other side is still
+// there.
 void h323_outgoing_call::refresh_registration() {
     if (settings().registers())
         signaling().ras()->refresh();
@@ -133,9 +134,9 @@ h323_call::verdict h323_outgoing_call::in_connecting(call_input& in) {
     return next;
 }
 
-// ---- Waiting for the answer
+// ---- Answers of the peer
 
-// One that can't be read ends the call. A peer that keeps the connection must be told.
+// An unreadable answer ends the call. If the connection stays open, the peer must be told.
 h323_call_state h323_outgoing_call::on_answer(call_input& in) {
     if (!decode(in))
         return connection().outlasts_call() ? release_by_itself() : end_media();

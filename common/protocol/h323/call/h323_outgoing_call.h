@@ -1,4 +1,4 @@
-// A call that this side places, until it is answered.
+// An outgoing call until it is answered.
 #pragma once
 
 #include "common/protocol/h323/call/h323_basic_call.h"

@@ -27,7 +27,7 @@ h323_call::verdict independent_transaction::in_null(call_input& in) {
     return connection().get() ? defer(in, h323_call_state::independent_connected) : end();
 }
 
-// Only who has sent a FACILITY hears that its connection has gone.
+// The loss of the connection is reported only for a FACILITY, which has no call reference.
 h323_call_state independent_transaction::end() {
     if (!reference().length)
         signaling().send_bound(sig_event_cei_disconnect{});

@@ -1,4 +1,4 @@
-// The messages that a call receives, and the events that the call logic hears of them.
+// Messages received by a call, and the call layer events made from them.
 #pragma once
 
 #include "common/protocol/h323/call/call_data.h"
@@ -9,8 +9,9 @@ class received_message {
 public:
     explicit received_message(const q931_message& message) : message_(message) {}
 
-    // Reads the user-user element, and notes what that tells of the call. False when there is none
-    // that fits the message; until then and after that the message has only its other elements.
+    // Decodes the user-user element and stores in `call` what it tells about the call. False if
+    // none fits the message. Without a decoded element, only the message's other elements are
+    // available.
     bool decode(call_data& call, generic_layout layout, bool trace);
     user_user& element() { return element_; }
     bool is_decoded() const { return decoded_; }
@@ -20,7 +21,7 @@ public:
     std::string proof(byte_view key) const { return message_.proof(element_.tokens, key); }
     bool is_from_own_make() const { return is_own_make(element_.endpoint.vendor.maker); }
 
-    call_media media; // what the channel makes of it
+    call_media media; // returned by the channel for this message
 
     sig_event_setup setup() const; // without its addresses and reference
     sig_event_setup_ack setup_ack() const;

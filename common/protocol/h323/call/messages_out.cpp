@@ -33,13 +33,13 @@ static std::optional<uint8_t> release_reason(const cause_ie& cause) {
     }
 }
 
-// ---- What many messages have
+// ---- Common elements
 
 message_sender::draft message_sender::begin(q931_type type, const event& e) const {
     return {q931_writer(type, call_.reference()), call_contents::of(e)};
 }
 
-// In a call that tunnels QSIG they travel there.
+// A call that tunnels QSIG carries its Facility elements there.
 void message_sender::add_facility(draft& message) const {
     if (call_.settings().has(voip_option::send_facilities) &&
         !call_.has_option(call_option::annex_m1))
@@ -192,7 +192,7 @@ bool message_sender::setup(const event& e) {
     return fits;
 }
 
-// ---- Answering one
+// ---- Answering a call
 
 void message_sender::setup_acknowledge(const event& e) {
     draft message = begin(q931_type::setup_acknowledge, e);
@@ -331,7 +331,7 @@ void message_sender::release_complete(const event& e) {
     add_facility(message);
     message.q931.add(q931_ie::display, from.display);
     add_release_element(message);
-    if (!send(std::move(message))) // the peer must hear of the end all the same
+    if (!send(std::move(message))) // the peer must be told of the end all the same
         release_complete(cause);
 }
 

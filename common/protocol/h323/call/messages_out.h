@@ -1,4 +1,4 @@
-// The messages that a call sends. Each takes what it can carry of the event that gives rise to it.
+// Messages sent by a call. Each carries what it can of the event that caused it.
 #pragma once
 
 #include "common/protocol/h323/call/call_data.h"
@@ -6,15 +6,15 @@
 
 namespace tarv_os {
 
-// The hop count that a SETUP has for that of its event; 0 when it may go no further.
+// Hop count of a SETUP, from that of its event. 0: the call may go no further.
 uint8_t hops_left(uint8_t hops);
 
-// A part of its call. Without a connection nothing goes out, nor what is too long for a message.
+// Part of its call. Sends nothing without a connection, and no message that is too long.
 class message_sender {
 public:
     explicit message_sender(h323_call& call) : call_(call) {}
 
-    bool setup(const event& e); // those with a result: false when it can't be written
+    bool setup(const event& e); // bool results: false if the message can't be encoded
     void setup_acknowledge(const event& e);
     void call_proceeding(const event& e);
     void progress(const event& e);
@@ -25,21 +25,21 @@ public:
     void information(const event& e, called_digits digits);
     void user_information(const event& e);
     void facility(const event& e);
-    void media_facility(const event& e); // for the media of an event that has no message of its own
+    void media_facility(const event& e); // media of an event that has no message of its own
     void call_independent_facility(const event& e);
 
     void status_enquiry();
     void status(uint8_t state);
     void disconnect(const event& e);
-    void release_complete(const event& e);      // with its cause, else the call's
-    void release_complete(cause_ie cause = {}); // with nothing else
+    void release_complete(const event& e);      // with the cause of the event, or else of the call
+    void release_complete(cause_ie cause = {}); // without further contents
 
-    // For the channel. What comes while a message is built goes in there, or behind it.
+    // For the channel. While a message is being built, H.245 goes into it or follows it.
     void tunnel(packet_list h245);
     void efc(h323_media_message media);
 
 private:
-    // A message while it is put together.
+    // A message under construction.
     struct draft {
         q931_writer q931;
         call_contents from;
@@ -61,7 +61,7 @@ private:
 
     h323_call& call_;
     bool asking_channel_ = false;
-    packet_list riding_; // H.245 for the message that is built
+    packet_list riding_; // H.245 for the message under construction
     packet_list behind_; // whole messages that follow it
 };
 

@@ -5,11 +5,11 @@
 
 namespace tarv_os {
 
-// The QSIG message that mirrors an event; none for an event without one. The event's Facility
-// elements move into it. `own` is the reference of the call around it.
+// The QSIG message to tunnel for an event. Empty if the event has no such message. The event's
+// Facility elements move into it. `own` is the reference of the tunnelling call.
 packet qsig_mirror(call_contents& contents, const call_data& call, q931_reference own);
 
-// The first message in a tunnel; none without one. The first of all tells its call reference.
+// The first tunnelled message, if any. The first one of a call sets `qsig_reference`.
 std::optional<q931_message> qsig_unwrap(const user_user& element, call_data& call);
 
 } // namespace tarv_os

@@ -6,7 +6,7 @@ namespace tarv_os {
 
 using capability_kind = h245_capability::kind;
 
-// ---- The own sets
+// ---- Our sets
 
 void capability_exchange::count_as(uint8_t number) {
     last_number_ = number;
@@ -44,7 +44,8 @@ void capability_exchange::send_tcs(const channels& own, bool h235_media) {
     transport_.send(count(std::move(set)));
 }
 
-// It keeps its number, unless the one before had that: the peer would take it for a repetition.
+// The set keeps its number, unless the previous one had the same: the peer would take it for a
+// retransmission.
 packet capability_exchange::pass_on(packet set) {
     constexpr size_t place_of_number = 2;
     const auto number = static_cast<uint8_t>(h245_tag::on(set).number);
@@ -59,7 +60,7 @@ packet capability_exchange::pass_on(packet set) {
     return renumbered;
 }
 
-// ---- The peer's
+// ---- The peer's sets
 
 void capability_exchange::store(h245_capability_set set, packet encoded) {
     set_ = std::move(set);

@@ -1,4 +1,4 @@
-// What the two ends of an H.245 session tell each other that they can receive.
+// Exchange of capability sets in an H.245 session.
 #pragma once
 
 #include "common/protocol/h323/channel/h245_transport.h"
@@ -6,36 +6,36 @@
 
 namespace tarv_os {
 
-// Keeps the peer's last set, which outlives a pause, and counts the own ones.
+// Keeps the peer's last set, also during a pause, and counts our own unacknowledged sets.
 class capability_exchange {
 public:
     explicit capability_exchange(h245_transport& transport) : transport_(transport) {}
 
-    // ---- The own sets
+    // ---- Our sets
 
     void send_tcs(const channels& own, bool h235_media);
     void send_empty_tcs() { transport_.send(count({})); }
     void send_empty_tcs_first() { transport_.send_first(count({})); }
-    packet pass_on(packet set); // of the other leg's peer; it is the result that goes out
+    packet pass_on(packet set); // takes a set of the other leg's peer; returns the one to send
     void acknowledged(int sets = 1) { tcs_ack_ = std::max(tcs_ack_ - sets, 0); }
     int unacknowledged() const { return tcs_ack_; }
 
     bool own_sent() const { return own_sent_; }
     bool forget_own() { return std::exchange(own_sent_, false); }
 
-    // ---- The peer's
+    // ---- The peer's sets
 
     void store(h245_capability_set set, packet encoded);
-    const packet& stored() const { return encoded_; } // none before the first
-    void read(bool fax_allowed);                      // the stored set, unless that was done
+    const packet& stored() const { return encoded_; } // empty until the first arrives
+    void read(bool fax_allowed); // parses the stored set, unless it has been parsed
     void drop_peer_coders() { peer_ = channels{}; }
     const channels* peer() const { return peer_ ? &*peer_ : nullptr; } // in its order of preference
 
-    uint16_t peer_fax() const { return peer_fax_; } // its T.38 coder, or 0
+    uint16_t peer_fax() const { return peer_fax_; } // its T.38 codec, or 0
     bool peer_has_v3_fax() const { return v3_fax_; }
     bool peer_takes_dtmf() const { return peer_takes_dtmf_; }
 
-    // The master's preference counts. With a coder only that one's family is looked for.
+    // The master's order of preference counts. Unless `coder` is 0, only compatible codecs match.
     struct match {
         const coder_entry* own = nullptr;
         const coder_entry* peer = nullptr;

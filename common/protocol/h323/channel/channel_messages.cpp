@@ -1,4 +1,4 @@
-// The media in the messages of a call, and its H.245 messages, which may come with these.
+// Media in the call's signalling messages, and H.245 messages, which may be tunnelled in them.
 #include "common/protocol/h323/channel/h323_channel.h"
 
 namespace tarv_os {
@@ -45,7 +45,7 @@ h323_media_message h323_channel::user_channels_command(call_media user) {
     return complete_message({});
 }
 
-// What every message after the SETUP says beside its elements.
+// Adds the values that every message after the SETUP has besides fast start elements.
 h323_media_message h323_channel::complete_message(h323_media_message message) {
     const h323_media_settings settings = call_.media_settings();
     const h323_peer_media* peer = call_.peer_media();
@@ -85,7 +85,7 @@ call_media h323_channel::message_received(h323_media_message message) {
             fast_connect_.drop_late_answer(message);
         }
     }
-    // After a FACILITY the call logic has just heard of it, and would offer it to the other leg
+    // After a FACILITY the call layer already has the proposal, and would offer it to the other leg
     // twice.
     if (session_.is_aside() && fast_connect_.has_proposal() && sends_setup_ &&
         message.in != h323_media_message::carrier::facility)
@@ -117,7 +117,8 @@ void h323_channel::h245_address() {
     h245_up();
 }
 
-// A called peer has no address of ours. If it answers without H.245, that is not going to come.
+// Our SETUP has no H.245 address. If the called peer connects without one either, there will be no
+// H.245.
 bool h323_channel::lacks_h245() const {
     const h323_peer_media* peer = call_.peer_media();
     const h323_media_settings settings = call_.media_settings();

@@ -31,9 +31,10 @@ void fast_connect::close_media() {
     call_.efc_send({.efc_command = efc::close});
 }
 
-// ---- From the peer
+// ---- Messages of the peer
 
-// A peer gives it up when its call is joined with one that lacks it, and takes it up again later.
+// A peer drops extended fast connect when its call is joined with one that lacks it, and may use it
+// again later.
 bool fast_connect::follow_feature(const h323_media_message& message) {
     const bool announced = (message.efc_features & efc::feature) == efc::feature;
     if (session_.is_aside()) {
@@ -122,7 +123,7 @@ void fast_connect::pass_on(h323_media_message& message) {
     call_.deliver(sig_event_channels{std::move(media)});
 }
 
-// ---- From the call logic
+// ---- Requests of the call layer
 
 void fast_connect::leave() {
     forget_media();
@@ -137,7 +138,7 @@ h323_media_message fast_connect::next_message(const call_media& user) {
     return message;
 }
 
-// Only a peer with extended fast connect can be sent anything but an answer.
+// Without extended fast connect, the peer can only be sent an answer.
 h323_media_message fast_connect::transit_message(const call_media& user) {
     if (user.channels)
         local_.take(user.channels);
@@ -205,7 +206,7 @@ void fast_connect::command_in_transit(const call_media& user) {
     send(message.efc_command, std::move(message.fast_start), true);
 }
 
-// The peer takes what stands first.
+// The peer selects the first codec that it is offered.
 void fast_connect::switch_coder(uint16_t wanted) {
     if (is_fax(wanted) == is_fax(session_.media.selected().audio.coder))
         return;

@@ -11,13 +11,14 @@ fast_start_rules fast_connect::rules() const {
             .trace = trace_};
 }
 
-// The caller announces it with his fast start; the called side needs none to take part.
+// The caller announces extended fast connect with its fast start. The called side needs no fast
+// start to take part.
 bool fast_connect::efc_allowed() const {
     const h323_media_settings settings = call_.media_settings();
     return (settings.fast_start || setup_received_) && settings.tunneling && !settings.no_efc;
 }
 
-// Settles how the media of a proposal and its answer are protected. False: the call ends.
+// Settles how the media of a proposal and its answer are encrypted. False: the call ends.
 bool fast_connect::check_keys() {
     if (h235_key_ && local_.own().key.suite != peer_.key.suite) {
         call_.media_alarm(0x60005, "SRTP Key Mismatch");
@@ -35,7 +36,7 @@ packet_list fast_connect::own_proposal(const packet_list& of_user) {
     return elements;
 }
 
-// ---- The own SETUP
+// ---- Our SETUP
 
 h323_media_message fast_connect::setup(const call_media& user) {
     const h323_media_settings settings = call_.media_settings();
@@ -115,7 +116,7 @@ call_media fast_connect::take_answer(packet_list elements) {
     return selected;
 }
 
-// Also without elements the other leg needs a descriptor, which tells it its mode.
+// Even without elements the other leg needs a descriptor: its type tells the media mode.
 call_media fast_connect::take_transit_answer(packet_list elements) {
     const channels_type type = running_.descriptor_type();
     if (elements.empty())
@@ -145,7 +146,8 @@ void fast_connect::resume_answer() {
     running_.media_update(&peer_, running_media::cause::answer);
 }
 
-// The media of the SETUP have moved since, and H.245 is going to find the new ones.
+// The media have moved since our SETUP, so H.245 negotiates them again. Channels opened by this
+// answer must close.
 void fast_connect::drop_late_answer(h323_media_message& message) {
     if (session_.has_efc()) {
         session_.set_efc(false);
@@ -160,7 +162,7 @@ void fast_connect::drop_late_answer(h323_media_message& message) {
 
 // ---- The peer's SETUP
 
-// False if it has done that before.
+// False if the offer has been taken already.
 bool fast_connect::take_setup_offer() {
     h323_peer_media* peer = call_.peer_media();
     if (!peer || !peer->offer.channels)
@@ -212,7 +214,7 @@ h323_media_message fast_connect::answer_or_propose(const call_media& user) {
     return {.fast_start = std::move(elements), .efc_command = command};
 }
 
-// From the own capabilities.
+// Answers from our own capabilities.
 packet_list fast_connect::answer_proposal(const call_media& user) {
     const bool nearby = local_.ends_here() && call_.check_local_addr(peer_.coders.front().addr);
     session_.media.complete_capabilities(nearby ? peer_place::nearby : peer_place::remote);
@@ -236,10 +238,10 @@ packet_list fast_connect::answer_proposal(const call_media& user) {
     return std::move(answer->elements);
 }
 
-// ---- For another channel
+// ---- Joining with another channel
 
-// A peer without extended fast connect can only be answered in the first message with media. One
-// that has not been called yet is hoped to have it.
+// Without extended fast connect, a peer can be answered only in the first message with media. A
+// peer that hasn't been called yet is assumed to support it.
 channel_event_unpause_done fast_connect::describe_peer(stage reached) {
     const bool fresh = take_setup_offer();
     const bool not_called = !setup_received_ && reached != stage::in_call;

@@ -1,4 +1,4 @@
-// The proposals and answers for media in a call's messages.
+// Media proposals and answers in a call's signalling messages.
 #pragma once
 
 #include "common/protocol/h323/channel/fast_start.h"
@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Fast start, which ends with the answer to the SETUP. With extended fast connect (H.460.6)
-// proposals and answers go on for the whole call, and H.245 has no part in the media.
+// Fast start ends with the answer to the SETUP. With extended fast connect (H.460.6), proposals and
+// answers continue during the whole call, and H.245 doesn't negotiate the media.
 class fast_connect {
 public:
     fast_connect(channel_call& call, local_media& local, h245_session& session,
@@ -15,36 +15,36 @@ public:
         : call_(call), local_(local), session_(session), running_(running),
           h235_key_(config.h235_key), trace_(config.h245_trace) {}
 
-    // ---- The own SETUP: fast_connect.cpp
+    // ---- Our SETUP: fast_connect.cpp
 
     h323_media_message setup(const call_media& user);
     bool awaits_answer() const { return setup_unanswered_; }
-    // True: the message has ended the wait.
+    // True if the message ends the wait for the answer.
     bool ends_wait(const h323_media_message& message, const h323_peer_media& peer, bool has_h245);
     call_media answer_faststart(h323_media_message& message); // the result is for the other leg
     void drop_late_answer(h323_media_message& message);
 
-    // ---- The peer's SETUP, and what follows it
+    // ---- The peer's SETUP and later messages
 
     h323_media_message answer_setup(const call_media& user);
     h323_media_message next_message(const call_media& user);
     bool is_refused() const { return refused_; }
 
-    // The peer's last proposal, as long as it has no answer.
+    // The peer's last proposal, while it is unanswered.
     bool has_proposal() const { return proposal_pending_; }
     call_media proposal() const { return {peer_.encode(), channels_command::proposal}; }
     void forget_proposal() { peer_proposes_ = proposal_pending_ = false; }
 
-    // What another channel has to know of the peer to be joined with this one.
+    // Describes the peer to another channel, which is about to be joined with this one.
     enum class stage : uint8_t { unused, before_setup, in_call };
     channel_event_unpause_done describe_peer(stage reached);
-    // What the peer has answered, when nothing can change that any more.
+    // The peer's answer; final if the peer has no H.245.
     const channels& answer() const { return peer_; }
     void resume_answer();
 
     // ---- Extended fast connect: extended_fast_connect.cpp
 
-    bool follow_feature(const h323_media_message& message); // true: it comes into use, or ends
+    bool follow_feature(const h323_media_message& message); // true if the feature starts or ends
     void efc_message(h323_media_message& message, bool feature_changed);
     void command(const call_media& user);
     void restart(channels_command command, const packet_list& of_user = {}); // after a pause
@@ -82,14 +82,14 @@ private:
     const std::optional<des_block> h235_key_;
     const bool trace_;
 
-    channels peer_; // its last proposal or answer
+    channels peer_; // the peer's last proposal or answer
     packet_list peer_elements_;
-    bool peer_proposes_ = false;    // that was a proposal
-    bool proposal_pending_ = false; // which has no answer yet
+    bool peer_proposes_ = false;    // peer_ is a proposal
+    bool proposal_pending_ = false; // and it is unanswered
     bool setup_received_ = false;
     bool setup_unanswered_ = false;
     bool refused_ = false;       // fast start
-    bool efc_announced_ = false; // in the own SETUP
+    bool efc_announced_ = false; // in our SETUP
 };
 
 } // namespace tarv_os

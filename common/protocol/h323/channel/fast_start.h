@@ -1,8 +1,8 @@
 // Proposals and answers of fast start: lists of encoded OpenLogicalChannel structures, the
 // elements. A forward one describes what the proposing side sends, a reverse one what it receives.
 //
-// Between devices of the own make further elements carry the SDES key, ICE data, and items of the
-// call logic that are no elements: those are packets with a sort key.
+// Between devices of the same vendor, further elements carry the SDES key, ICE data, and wrapped
+// items of the call layer. Unwrapped items are packets with a sort key.
 #pragma once
 
 #include "common/protocol/h323/channel/logical_channels.h"
@@ -21,29 +21,29 @@ struct fast_start_rules {
     bool h235_media() const { return protection.h235_key.has_value(); }
 };
 
-// ---- fast_start_read.cpp. The list loses its key elements and gets its wrapped items back.
+// ---- fast_start_read.cpp. Removes key elements from the list and unwraps wrapped items.
 
 channels read_offer(packet_list& elements, const fast_start_rules& rules);
 channels read_answer(packet_list& elements, channel_numbers& opened, const fast_start_rules& rules);
 
 // ---- fast_start_offer.cpp
 
-// Collects encoded elements; one that has no encoding is left out.
+// Collects encoded elements. Elements that can't be encoded are left out.
 class element_list {
 public:
     explicit element_list(const fast_start_rules& rules) : rules_(rules) {}
 
-    // What an element says beside its coder.
+    // Properties of an element besides its codec.
     struct stream {
         bool reverse = false;
         uint16_t packet_time = 0;
-        transport_address rtp;                    // RTCP is on the port behind it
+        transport_address rtp;                    // RTCP uses the next port
         std::optional<transport_address> channel; // mediaChannel
         bool with_key = false;
     };
     bool add_media(const channels& own, const coder_entry& entry, const stream& how);
     void add_sdes_key(const srtp_key& key);
-    void add_ice(const channels& own, uint64_t coders); // the sections that these coders need
+    void add_ice(const channels& own, uint64_t coders); // the sections that these codecs need
     void add_ice(uint8_t number, const candidate_section& section);
     void add_wrapped(const packet& item);
     void add_first_item(const packet_list& of_user);
@@ -63,11 +63,11 @@ private:
 inline constexpr candidate_section channels::*ice_sections[] = {&channels::audio, &channels::video,
                                                                 &channels::collab, &channels::t38};
 
-// Empty when the descriptor has no place to receive media at.
+// Empty if the descriptor has no port to receive media.
 packet_list make_proposal(const channels& own, const packet_list& of_user,
                           const fast_start_rules& rules);
 
-// The elements of the other leg as they go to this one's peer. Those of an answer open channels.
+// Convert the other leg's elements for this leg's peer. Those of an answer open channels.
 packet_list pass_proposal(const packet_list& elements, const srtp_key& key,
                           const fast_start_rules& rules);
 packet_list pass_answer(const packet_list& elements, const srtp_key& key, channel_numbers& opened,
@@ -81,7 +81,7 @@ void adopt_sdes_keys(channels& peer, channels& own, const fast_start_rules& rule
 struct answer_policy {
     bool peers_preference = false;
     bool peers_packet_times = false;
-    bool peers_dtmf_type = false; // is also the own one
+    bool peers_dtmf_type = false; // the peer's payload type is also ours
 };
 
 struct fast_start_answer {
@@ -90,7 +90,7 @@ struct fast_start_answer {
     channel_numbers opened;
 };
 
-// None without a common coder for audio or fax.
+// None if there is no common codec for audio or fax.
 std::optional<fast_start_answer> select_answer(const channels& peer, const channels& own,
                                                answer_policy policy, const packet_list& of_user,
                                                const fast_start_rules& rules);

@@ -21,7 +21,8 @@ const coder_entry* entry_for(const channels& descriptor, uint16_t number) {
     return found == descriptor.coders.end() ? nullptr : &*found;
 }
 
-// The peer's, within reason; where it names one direction only, that counts for both.
+// Uses the peer's packet times, up to a limit. If it names only one direction, that counts for
+// both.
 void take_packet_times(media_stream& stream, const coder_entry& peer) {
     constexpr uint16_t longest = 80;
     stream.xmit = std::min(peer.xmit ? peer.xmit : peer.recv, longest);
@@ -36,7 +37,7 @@ media_stream stream_to(const coder_entry& peer, uint16_t own_payload_type) {
             .recv_type = dynamic_payload_type(own_payload_type)};
 }
 
-// What does not depend on the coders.
+// The part of the selection that doesn't depend on codecs.
 media_selection common_ground(const channels& peer, const channels& own) {
     media_selection selection{.peer_id = peer.id};
     if (own.key.suite && peer.key.suite) {
@@ -84,7 +85,7 @@ chosen_pairs choose_pairs(const channels& peer, const channels& own, bool peers_
     return chosen;
 }
 
-// The answer repeats the peer's two elements, so it keeps that one's number and payload type.
+// The answer repeats the peer's two elements, so it keeps their number and payload type.
 bool answer_pair(element_list& out, const channels& own, entry_pair pair,
                  const media_stream& stream, bool with_key) {
     coder_entry entry = *pair.own;
@@ -160,7 +161,7 @@ media_selection adopt_answer(const channels& answer, const channels& own) {
             continue;
         stream = stream_to(entry, proposed->pt);
         const bool is_audio = &stream == &selection.audio;
-        const bool names_time = entry.xmit || entry.recv; // elements of the own make's form don't
+        const bool names_time = entry.xmit || entry.recv; // vendor-specific elements have none
         take_packet_times(stream, is_audio && !names_time ? *proposed : entry);
         if (is_audio)
             selection.multicast = {entry.multicast_addr, entry.multicast_port};

@@ -58,14 +58,14 @@ void element_list::add_wrapped(const packet& item) {
     add({.data = h245_wrapped_item{item_tag(item), octets(item.str())}});
 }
 
-// Media that a relay carries are not those that the other leg has described.
+// With a relay, the other leg's item doesn't describe the media that this peer gets.
 void element_list::add_first_item(const packet_list& of_user) {
     const auto item = std::ranges::find_if(of_user, item_tag);
     if (item != of_user.end() && !rules_.relay)
         add_wrapped(*item);
 }
 
-// ---- The own proposal
+// ---- Our proposal
 
 static void propose_entry(element_list& out, const channels& own, const coder_entry& entry) {
     const transport_address rtp{entry.addr, entry.port};
@@ -79,8 +79,8 @@ static void propose_entry(element_list& out, const channels& own, const coder_en
                   {.reverse = true, .packet_time = entry.recv, .rtp = rtp, .channel = rtp});
 }
 
-// An SDES key for the peer. An own one needs a setting that wants it; that of the other leg's peer
-// only none that forbids it.
+// Whether the peer is offered an SDES key. Our own key needs a setting that asks for SDES. A key of
+// the other leg's peer is passed on unless the setting rules out SDES.
 enum class key_owner : uint8_t { here, other_leg };
 static bool proposes_key(const fast_start_rules& rules, key_owner whose) {
     return rules.keying <= srtp_keying::sdes &&
@@ -128,7 +128,7 @@ static packet_list pass_elements(const packet_list& elements, srtp_key key, bool
         if (number && number != coder::dtmf)
             (element.reverse ? opened.xmit : opened.recv).push_back(element.number);
         if (!element.h235_key.empty())
-            key = {}; // what came protected must not go on in the clear
+            key = {}; // a key that came encrypted must not be passed on in the clear
 
         const auto* ice = strip_fingerprints ? std::get_if<h245_ice_data>(&element.data) : nullptr;
         if (!ice) {

@@ -6,14 +6,14 @@ namespace tarv_os {
 
 namespace {
 
-// Gathers the two elements of each coder into one entry, as this side sees the stream.
+// Combines the two elements of each codec into one entry, as seen from this side.
 class element_reader {
 public:
     enum class list : uint8_t { offer, answer };
     element_reader(list kind, const fast_start_rules& rules) : kind_(kind), rules_(rules) {}
 
     channels read(packet_list& elements);
-    channel_numbers opened; // by an answer
+    channel_numbers opened; // opened by an answer
 
 private:
     struct coder_elements {
@@ -44,7 +44,7 @@ channels element_reader::read(packet_list& elements) {
     return std::move(descriptor_);
 }
 
-// The result takes its place in the list.
+// The result replaces the element in the list.
 packet element_reader::read_element(packet encoded) {
     const auto element = fast_start_decode(encoded, rules_.trace);
     if (!element)
@@ -131,7 +131,7 @@ channels read_answer(packet_list& elements, channel_numbers& opened,
     return answer;
 }
 
-// ---- What the call does before it has a channel
+// ---- Before the call has a channel
 
 void h323_peer_media::note(const h323_media_message& received) {
     if (const bool announced = (received.efc_features & efc::feature) == efc::feature;

@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// There is little to say before a session is up, which may never be. A peer who goes on all the
-// same loses what is too much.
+// Few messages normally arrive before the session is up. If a peer sends more than the limit, the
+// excess is dropped.
 class h245_backlog {
 public:
     void add(packet message) {

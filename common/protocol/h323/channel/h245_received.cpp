@@ -1,4 +1,4 @@
-// What an H.245 session does with each message of the peer.
+// Handling of the peer's messages in an H.245 session.
 #include "common/os/debug.h"
 #include "common/protocol/h323/channel/h245_session.h"
 #include "common/voip/ph_event.h"
@@ -30,7 +30,7 @@ h245_session::news h245_session::receive(packet encoded) {
     return news::nothing;
 }
 
-// What is done alike whether or not the media are paused. False for any other message.
+// Handles messages that don't depend on whether the media are paused. False for any other message.
 bool h245_session::receive_always(const h245_message& message) {
     if (std::holds_alternative<h245_capability_ack>(message)) {
         capabilities_.acknowledged();
@@ -109,7 +109,7 @@ void h245_session::transit_filter(packet messages) {
 
 // ---- Capabilities, master and slave
 
-// In every mode it is this side that acknowledges them.
+// This side acknowledges capability sets in every mode.
 void h245_session::store_capabilities(const h245_capability_set& set, const packet& encoded) {
     transport.send(h245_capability_ack{set.sequence});
     if (set.table.empty())
@@ -125,7 +125,7 @@ void h245_session::store_capabilities(const h245_capability_set& set, const pack
 
 h245_session::news h245_session::h245_dispatch(const h245_capability_set& set) {
     if (set.table.empty()) {
-        if (phase_ == phase::restarting) // its own set will follow
+        if (phase_ == phase::restarting) // the peer's actual set will follow
             return news::nothing;
         capabilities_.drop_peer_coders();
         media.forget_selection();
@@ -160,7 +160,7 @@ void h245_session::h245_dispatch(const h245_determination_ack& ack) {
         enter(phase::opened);
 }
 
-// ---- The own channel
+// ---- Our channel
 
 h245_session::news h245_session::h245_dispatch(const h245_open_ack& ack) {
     if (phase_ != phase::opened || !media.recv_olc_ack(ack))
@@ -175,7 +175,7 @@ void h245_session::h245_dispatch(const h245_open_reject& reject) {
     }
 }
 
-// After the peer's pause and its new capabilities, the old channel may still have been closing.
+// The old channel may still be closing when the peer ends its pause with new capabilities.
 void h245_session::h245_dispatch(const h245_close_ack& ack) {
     const bool reopens = media.recv_clc_ack(ack.number) || !media.selected().audio.coder;
     if (media.own() != logical_channels::own_state::none)
@@ -202,7 +202,7 @@ h245_session::news h245_session::h245_dispatch(const h245_open_channel& channel)
     }
     if (media.own_in_use() &&
         !coder_compatible(offered->coder, media.selected().audio.coder, choice::exclusive)) {
-        // Two that both believe to be the slave would trade their coders for ever.
+        // If both sides believed that they were the slave, they would swap codecs forever.
         if (determination_.is_master() || media.gave_way()) {
             transport.send(
                 h245_open_reject{channel.number, h245_open_reject::master_slave_conflict});

@@ -1,4 +1,4 @@
-// The H.245 session of a call, and the audio that both sides open in it.
+// The H.245 session of a call, and the audio channels that both sides open in it.
 #pragma once
 
 #include "common/protocol/h323/channel/h245_transit.h"
@@ -7,26 +7,26 @@
 
 namespace tarv_os {
 
-// Agrees on the audio with the peer, from what fast start has selected. During a pause it closes
-// what is open; between two H.323 legs it follows the session that the peers hold with each other,
-// just far enough to be able to take over.
+// Negotiates the audio with the peer, based on the selection of fast start. Closes all channels for
+// a pause. Between two H.323 legs the peers share one session, which this object follows closely
+// enough to take over.
 class h245_session {
 public:
     enum class phase : uint8_t {
-        waiting, // for a connection, or for own coders
+        waiting, // for a connection, or for our codecs
         connecting,
         opening, // capability exchange, master and slave
         opened,
-        aside,          // extended fast connect agrees on the media in its place
+        aside,          // extended fast connect negotiates the media instead
         restarting,     // the channel waits for a new RTP channel
         paused,         // by the peer
-        changing_coder, // the own channel closes for another coder
+        changing_coder, // our channel closes to change its codec
     };
 
     h245_session(serial& channel, channel_call& call, local_media& local,
                  const h323_channel_config& config);
 
-    // ---- Its parts
+    // ---- Parts
 
     h245_transport transport;
     h245_transit transit;
@@ -36,24 +36,24 @@ public:
 
     phase where() const { return phase_; }
     bool is_aside() const { return phase_ == phase::aside; }
-    void enter(phase next); // opening and opened begin their work
-    bool go_up();           // as soon as the transport can; false: a restart has gone ahead
-    void close_late(const channel_numbers& opened); // by an answer that came after a restart
+    void enter(phase next); // opening and opened also start their work
+    bool go_up();           // call when the transport can; false: a restart came first
+    void close_late(const channel_numbers& opened); // opened by an answer that came after a restart
     void take_late_capabilities(const packet& descriptor);
 
-    bool has_efc() const { return has_efc_; } // both sides do
+    bool has_efc() const { return has_efc_; } // both sides support it
     void set_efc(bool on_both_sides) { has_efc_ = on_both_sides; }
 
     const capability_exchange& capabilities() const { return capabilities_; }
     void switch_coder(const coder_config& wanted); // between audio and fax
-    void tell_coder();                             // to whoever makes the sound
+    void tell_coder();                             // to the user of the media channel
 
     // ---- Messages
 
     enum class news : uint8_t {
         nothing,
         media_changed,
-        selected, // which the other leg wants to hear, too
+        selected, // must also be reported to the other leg
         peer_pauses,
     };
     news receive(packet encoded);
@@ -65,7 +65,7 @@ public:
     bool pause(uint16_t music_coder);
     void pause_for_peer();
     void resume();        // the pause is about to end
-    void end_music();     // that was played meanwhile
+    void end_music();     // that was played during the pause
     bool is_down() const; // all is closed
     void start_anew();
 

@@ -1,4 +1,4 @@
-// Between two H.323 legs the peers hold one H.245 session with each other.
+// Forwarding of H.245 between two H.323 legs, whose peers share one H.245 session.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -6,23 +6,25 @@
 
 namespace tarv_os {
 
-// What this leg's peer says to the other leg. Messages wait from collect() to flush(): they must
-// not overtake the event that the call is about to deliver.
+// Sends the messages of this leg's peer to the other leg. From collect() to flush() they wait, so
+// as not to overtake the event that the call is about to deliver.
 class h245_transit {
 public:
     explicit h245_transit(serial& channel) : channel_(channel) {}
 
     void add(packet encoded) { messages_.put_tail(std::move(encoded)); }
-    void send(); // what was added, unless messages have to wait
+    void send(); // sends the added messages, unless they have to wait
     void collect() { collecting_ = true; }
     void flush();
 
-    // The other leg doesn't know its mode until the call has delivered its event.
+    // The other leg doesn't know its media mode until the call has delivered its event.
     void set_other_leg_unaware(bool unaware) { other_leg_unaware_ = unaware; }
-    // The peer has been paused, and won't tell its capabilities before it hears the other's.
+    // A paused peer sends its capabilities only after receiving the other side's, so the stored set
+    // goes first.
     void send_stored(const packet& capability_set);
     void begin() { set_forwarded_ = false; }
-    // False for a set that waits with the other messages, as an empty one always does.
+    // Sends the set to the other leg. False if it must wait with the other messages, as an empty
+    // one always does.
     bool takes(const packet& capability_set, bool is_empty);
 
 private:
@@ -30,7 +32,7 @@ private:
     queue messages_;
     bool collecting_ = false;
     bool other_leg_unaware_ = false;
-    bool set_forwarded_ = false; // in place of the peer's next one
+    bool set_forwarded_ = false; // a stored set replaced the peer's next one
 };
 
 } // namespace tarv_os

@@ -60,8 +60,8 @@ void h245_transport::give_back(serial_ref& socket) {
         owner_.send(*provider_, serial_event_close{closing});
 }
 
-// Also when H.245 will be tunnelled, and for any address: behind a gatekeeper it may come from
-// elsewhere than the call.
+// Listens also if H.245 will be tunnelled, and accepts any source address: behind a gatekeeper
+// H.245 may come from another host than the call.
 void h245_transport::listen() {
     if (listener_.get() || listen_cancelled_)
         return;
@@ -89,7 +89,7 @@ bool h245_transport::connect(const transport_address& peer) {
     return true;
 }
 
-// The connection may be that of a stranger, who has found the port.
+// Closes any connection: it may come from an unauthenticated sender that found the port.
 void h245_transport::use_tunnel() {
     if (!std::exchange(tunneled_, true) && !closing_)
         owner_.send(connection_, socket_event_shutdown{.abort = true});
@@ -152,7 +152,8 @@ h245_transport::news h245_transport::on_connected() {
     return {news::connected};
 }
 
-// The end of a stranger's is not that of H.245, which the peer may still tunnel.
+// Until a connection is known to be the peer's, its end isn't the end of H.245, which may still be
+// tunnelled.
 void h245_transport::drop_connection() {
     if (!may_be_strangers())
         return shut_down();
@@ -234,13 +235,13 @@ int h245_transport::go_up() {
     return std::max(std::exchange(waiting_sets_, 0) - 1, 0);
 }
 
-// ---- The end
+// ---- Closing
 
 bool h245_transport::send_end_session() {
     return up_ && !std::exchange(end_sent_, true) && send(h245_end_command{});
 }
 
-// One that comes before the session is up is answered all the same.
+// An endSessionCommand that arrives before the session is up is answered, too.
 void h245_transport::recv_end_session() {
     if (!closing_) {
         tunneled_ |= !connected_;

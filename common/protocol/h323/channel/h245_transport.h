@@ -1,4 +1,4 @@
-// How H.245 messages travel: over a TCP connection of their own, or tunnelled in those of the call.
+// Transport of H.245 messages: over a TCP connection of their own, or tunnelled in call signalling.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class socket;
 
-// What queues and the other leg of a call know of an encoded message. It is the packet's sort key.
+// Describes an encoded message to queues and to the other leg. Stored as the packet's sort key.
 struct h245_tag {
     enum kind_id : uint16_t {
         other,
@@ -29,8 +29,8 @@ struct h245_tag {
     void put_on(packet& encoded) const { encoded.set_sort_key(number << 16 | kind); }
 };
 
-// Owns a channel's sockets, whose events the channel passes on. Messages wait in it until the
-// session is up.
+// Owns the H.245 sockets of a channel, which forwards their events here. Messages wait here until
+// the session is up.
 class h245_transport {
 public:
     h245_transport(serial& owner, channel_call& call, bool pcap, bool trace)
@@ -38,14 +38,15 @@ public:
     h245_transport(const h245_transport&) = delete;
     ~h245_transport();
 
-    // ---- Finding each other
+    // ---- Connecting
 
     void listen();
-    uint16_t announce_port();                    // 0 when it doesn't listen any more
+    uint16_t announce_port();                    // 0 if it no longer listens
     bool connect(const transport_address& peer); // false: there is a connection already
-    void use_tunnel();                           // from then on it has no connection
+    void use_tunnel();                           // closes any connection, for good
     bool can_go_up() const { return !up_ && !closing_ && (tunneled_ || connected_); }
-    // Sends what has waited, from the last capability set on. Counts the sets that it has dropped.
+    // Sends the waiting messages, from the last capability set on. Returns the number of sets
+    // dropped.
     int go_up();
 
     bool is_up() const { return up_; }
@@ -53,9 +54,10 @@ public:
 
     // ---- Messages
 
-    bool send(const h245_message& message); // false: it has no encoding
+    bool send(const h245_message& message); // false: it can't be encoded
     void send(packet encoded);
-    void send_first(const h245_message& message); // when it goes up, before those that wait
+    // Sent before the waiting messages when the session goes up.
+    void send_first(const h245_message& message);
     std::optional<h245_message> decode(const packet& encoded) const;
 
     struct news {
@@ -64,9 +66,9 @@ public:
     };
     news socket_event(serial* sender, event& e);
 
-    // ---- The end
+    // ---- Closing
 
-    bool send_end_session(); // false: it is not up, or has done that
+    bool send_end_session(); // false: the session isn't up, or it was sent before
     void recv_end_session();
     void close();
     bool has_sockets() const { return listener_.get() || connection_.get(); }
@@ -81,7 +83,8 @@ private:
     news on_connected();
     news on_data(packet data);
     void ask_for_header();
-    bool may_be_strangers() const { return accepted_ && !up_; } // the connection
+    // The connection may come from another sender than the peer.
+    bool may_be_strangers() const { return accepted_ && !up_; }
     void drop_connection();
     void shut_down();
     void give_back(serial_ref& socket);
@@ -94,9 +97,9 @@ private:
 
     serial_ptr<socket_provider> provider_; // the call may be gone before the sockets
     serial_ref listener_, connection_;
-    bool announced_ = false; // until then only a port scan finds the listener
+    bool announced_ = false; // before that, only a port scan finds the listener
     bool listen_cancelled_ = false;
-    bool accepted_ = false; // it wasn't this side that connected
+    bool accepted_ = false; // the other side connected
     bool connected_ = false;
     bool expects_header_ = false;
     bool tunneled_ = false;
@@ -106,7 +109,7 @@ private:
     packet_list first_;
     unread_messages unread_;
     h245_backlog waiting_; // from the last capability set on
-    int waiting_sets_ = 0; // that were sent, the last one included
+    int waiting_sets_ = 0; // capability sets given to send() before the session is up
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The life of the channel and the events that it gets.
+// The channel's lifetime and events.
 #include "common/protocol/h323/channel/h323_channel.h"
 
 #include "common/os/log_events.h"
@@ -14,7 +14,7 @@ h323_channel::h323_channel(channel_call& call, const h323_channel_config& config
       session_(*this, call, local_, config), running_(*this, call, local_, session_, config),
       fast_connect_(call, local_, session_, running_, config) {}
 
-// The call logic may close it while its media run.
+// The call layer may close it while its media are running.
 h323_channel::~h323_channel() {
     close_requested_ = false;
     unpause_ = {};
@@ -51,7 +51,7 @@ void h323_channel::h245_start(const packet& descriptor, const ip_addr& local_add
     sends_setup_ = own == side::sends_setup;
     local_.set_signaling_addr(local_addr);
 
-    // It may have been joined with another channel before.
+    // The channel may have been joined with another one before.
     const channels& known = local_.own();
     if (!descriptor && !local_.is_paused() &&
         (!known.coders.empty() || (local_.is_transit() && known.type != channels_type::none)))
@@ -192,7 +192,7 @@ void h323_channel::serial_event(serial* sender, event& e) {
     }
 }
 
-// Those between the RTP channel and the user.
+// Handles events between the RTP channel and its user.
 bool h323_channel::media_event(event& e) {
     if (auto* sound = e.as<ph_event_send>()) {
         bearer().ph_send(std::move(sound->data), sound->timestamp, sound->payload_type);
@@ -245,7 +245,7 @@ void h323_channel::on_message(channel_event_msg& e) {
         session_.transit_filter(std::move(e.data));
 }
 
-// ---- What the RTP channel tells and asks
+// ---- Callbacks of the RTP channel
 
 void h323_channel::ph_recv(packet data, uint32_t timestamp, uint32_t payload_type) {
     send_bound(ph_event_recv_result{std::move(data), timestamp, payload_type});

@@ -1,16 +1,16 @@
-// The media side of an H.323 call, and the map of this folder. The channel decides who agrees on
-// the media and when, at the start and after each pause. Its parts do that:
+// The media side of an H.323 call, and the map of this folder. The channel decides who negotiates
+// the media and when, at the start and after each pause. Its parts do the work:
 //
-//     local_media                  where they run, the own capabilities and addresses
-//     fast_connect                 agrees by proposals and answers in the call's messages
+//     local_media                  where the media run, our capabilities and addresses
+//     fast_connect                 negotiates by proposals and answers in the call's messages
 //     ├─ fast_start                their elements, as functions of descriptors
-//     h245_session                 agrees by H.245
+//     h245_session                 negotiates by H.245
 //     ├─ h245_transport            sockets, tunnel, framing, messages that wait
 //     ├─ h245_transit              messages for the other leg
 //     ├─ capability_exchange       both sides' capability sets
-//     ├─ master_slave              who has its way
+//     ├─ master_slave              which side decides in a conflict
 //     └─ logical_channels          what is open, and the media_selection for it
-//     running_media                hands the selection to the RTP channel and the call logic
+//     running_media                passes the selection to the RTP channel and the call layer
 #pragma once
 
 #include "common/os/timer.h"
@@ -21,7 +21,7 @@ namespace tarv_os {
 struct log_event_error;
 struct ph_event_dtmf;
 
-// Agrees on media with the peer. Its call user owns it until the call logic closes it.
+// Negotiates media with the peer. Its call user owns it until the call layer closes it.
 class h323_channel final : public serial, public medialib {
 public:
     MEM_CLASS_DESCRIBED(h323_channel, "h323_channel", describe)
@@ -31,30 +31,30 @@ public:
     h323_channel(channel_call& call, const h323_channel_config& config);
     ~h323_channel() override;
 
-    // ---- Start and end. The call awaits channel_initialized() from h245_start() on.
+    // ---- Start and end. After h245_start() the call waits for channel_initialized().
 
     void h245_start(const packet& descriptor, const ip_addr& local_addr, side own);
     bool h245_user_channels(const call_media& user); // during that wait; false: not taken
     void h245_init();                                // ends the wait without a descriptor
     ip_addr query_local_addr(const ip_addr& destination);
     void h245_end_session(); // h245_ended() follows
-    void h245_close();       // PH-DEACTIVATE tells its user when it has closed
-    void cancel_close();     // its call user begins a new call
+    void h245_close();       // its user gets PH-DEACTIVATE when the channel has closed
+    void cancel_close();     // its call user starts a new call
 
-    // ---- The media of the messages of a voice call. Tunnelled H.245 for the message comes by
-    // h245_tunnel_send() meanwhile.
+    // ---- Media for the messages of a voice call. Tunnelled H.245 for such a message is passed to
+    // h245_tunnel_send() during these calls.
 
     h323_media_message setup_faststart(call_media user);
-    // CALL PROCEEDING, ALERTING, PROGRESS and CONNECT, and a FACILITY in their place.
+    // For CALL PROCEEDING, ALERTING, PROGRESS, CONNECT, or a FACILITY that replaces one of them.
     h323_media_message local_channels(call_media user);
-    h323_media_message user_channels_command(call_media user); // the FACILITY for SIG_CHANNELS
+    h323_media_message user_channels_command(call_media user); // for the FACILITY of a SIG_CHANNELS
 
-    // For every decoded message but a SETUP. The result goes into the message's event; after a
-    // FACILITY into a SIG_CHANNELS, if it has a descriptor.
+    // For every decoded message except a SETUP. The result belongs in the event for that message.
+    // After a FACILITY it becomes a SIG_CHANNELS if it has a descriptor.
     call_media message_received(h323_media_message message);
 
-    // Between the two, H.245 messages for the other leg wait: they must not overtake the event that
-    // the call is about to deliver.
+    // Between these two calls, H.245 messages for the other leg wait, so as not to overtake the
+    // event that the call is about to deliver.
     void collect_messages() { session_.transit.collect(); }
     void flush_messages() { session_.transit.flush(); }
 
@@ -72,17 +72,17 @@ private:
 
     enum class state : uint8_t {
         start,
-        starting,   // it waits for a descriptor or its RTP channel
+        starting,   // waits for a descriptor or its RTP channel
         init,       // ready for the call's first message
         fast_start, // its SETUP waits for the answer
-        agreeing,   // the phase of the session says how
+        agreeing,   // see the phase of the session
     };
 
-    // Two channels that are joined tell each other a reference, then describe their media.
+    // Two channels that are being joined exchange references, then describe their media.
     struct unpause_state {
         uint32_t ref = 0, peer_ref = 0;
-        bool started = false; // the other one waits for the description
-        bool done = false;    // its description has come
+        bool started = false; // the other channel waits for our description
+        bool done = false;    // the other channel's description has arrived
         bool has_lower_ref() const { return ref < peer_ref; }
     };
 
@@ -114,8 +114,8 @@ private:
     void unpause_start(channel_event_unpause_start& e);
     void unpause_done(channel_event_unpause_done& e);
     void take_descriptor(const packet& descriptor);
-    bool follow_other_leg(const call_media& user); // false: there is nothing to follow
-    bool follow_answer(const call_media& user);    // the same
+    bool follow_other_leg(const call_media& user); // false: nothing to follow
+    bool follow_answer(const call_media& user);    // likewise
     bool has_other_legs_media() const;
     bool is_where_it_was(const channels& told) const;
     bool keeps_channels_for(const channels& offer) const;
@@ -142,7 +142,7 @@ private:
     state state_ = state::start;
     bool sends_setup_ = false;
     bool close_requested_ = false;
-    std::optional<call_media> pending_; // takes the place of the media of the call's next message
+    std::optional<call_media> pending_; // replaces the media of the call's next message
 
     local_media local_{*this};
     h245_session session_;
@@ -151,8 +151,8 @@ private:
 
     p_timer delay_timer_{*this, 0, 0, p_timer::calls::timeoutx};
     unpause_state unpause_;
-    bool other_leg_has_asked_ = false; // for an offer, so its answer may have new media
-    packet_list other_items_;          // what came with the other channel's description
+    bool other_leg_has_asked_ = false; // asked for an offer, so its answer may have new media
+    packet_list other_items_;          // received with the other channel's description
     channels_command restart_command_ = channels_command::none;
 };
 

@@ -72,15 +72,15 @@ void local_media::take_transport(const media_transport& reported) {
 }
 
 transport_address local_media::address_for(uint16_t number) const {
-    if (number == coder::t38tcp) // no RTP channel has a port for that
+    if (number == coder::t38tcp) // RTP channels have no port for it
         return {transport_.addr};
     return {transport_.addr, number == coder::t38udp ? transport_.t38_port : transport_.rtp_port};
 }
 
-// ---- The own capabilities
+// ---- Our capabilities
 
-// H.323 has one stream of sound. Where a SIP phone offers two, with and without SRTP, it is the one
-// that every peer can take.
+// H.323 has only one audio stream. If a SIP phone offers two, with and without SRTP, keeps the
+// plain one, which every peer supports.
 static void keep_one_stream(channels& told) {
     const auto is_srtp = [](const coder_entry& entry) { return entry.flags & coder_entry::srtp; };
     bool protects = false, has_plain = false;
@@ -154,7 +154,7 @@ void local_media::prefer(uint16_t wanted) {
     });
 }
 
-// ---- For whoever carries the media
+// ---- Results for the RTP channel and its user
 
 media_config local_media::engine_config(const media_selection& selected,
                                         const channels* peer) const {

@@ -1,4 +1,4 @@
-// The own end of a call's media.
+// Our end of a call's media.
 #pragma once
 
 #include "common/media/medialib.h"
@@ -15,21 +15,21 @@ enum class media_mode : uint8_t {
     none,
     local,   // they end or are relayed in this device
     remote,  // they run to the peer of the other leg
-    transit, // which is H.323 too: elements and messages pass through
+    transit, // the other leg is H.323, too: elements and messages pass through
     pause,
     start, // being resumed
 };
 
-// Knows where the media run, the coder settings of the call logic, the own capabilities, and the
-// addresses at which media are received: those of the own RTP channel, or of the other leg's peer.
+// Holds the media mode, the codec settings of the call layer, our capabilities, and the addresses
+// that receive the media: those of our RTP channel, or of the other leg's peer.
 class local_media {
 public:
     explicit local_media(medialib& engine) : engine_(engine) {}
 
     // ---- Mode
 
-    void follow(channels_type descriptor); // of the call logic
-    void pause();                          // also forgets the own capabilities
+    void follow(channels_type descriptor); // from the call layer
+    void pause();                          // also forgets our capabilities
     void resume() { mode_ = media_mode::start; }
 
     media_mode mode() const { return mode_; }
@@ -40,10 +40,10 @@ public:
     bool is_paused() const { return mode_ == media_mode::pause || mode_ == media_mode::start; }
     bool ends_here() const { return is_local() && !relay_; }
     bool negotiates() const { return is_local() || mode_ == media_mode::remote; }
-    bool other_leg_chooses() const { // the coders
+    bool other_leg_chooses() const { // the codecs
         return mode_ == media_mode::remote || (is_relay() && !general_.exclusive);
     }
-    void send_first(bool first) { sends_first_ = first; } // of two relays, one does
+    void send_first(bool first) { sends_first_ = first; } // true for one of two joined relays
 
     // ---- Settings
 
@@ -56,30 +56,31 @@ public:
     // ---- Addresses
 
     void set_signaling_addr(const ip_addr& addr);
-    void fix_addr(const ip_addr& addr); // whatever the RTP channel reports
+    void fix_addr(const ip_addr& addr); // overrides the address that the RTP channel reports
     void take_transport(const media_transport& reported);
 
     const ip_addr& signaling_addr() const { return signaling_addr_; }
     const media_transport& transport() const { return transport_; }
     transport_address address_for(uint16_t coder) const;
 
-    // ---- The own capabilities
+    // ---- Our capabilities
 
-    const channels& own() const { return own_; }   // without a type there are none
-    channels read(const packet& descriptor) const; // of the call logic, as far as H.323 has names
+    const channels& own() const { return own_; } // type none: no capabilities
+    // Reads a descriptor of the call layer, without codecs that H.323 can't name.
+    channels read(const packet& descriptor) const;
     void take(const packet& descriptor) { own_ = read(descriptor); }
-    void take_exclusive(); // the one coder that the settings allow
-    // Applies the settings, and puts in the own addresses, keys and ICE data. Those of the other
-    // leg's peer are taken as they are.
+    void take_exclusive(); // the one codec that the settings allow
+    // Applies the settings and adds our addresses, keys and ICE data. Capabilities of the other
+    // leg's peer stay as they are.
     void complete(peer_place peer);
     void settle_keys(channels& peer, const fast_start_rules& rules);
     bool add_fax(); // false: it is there already
     void drop_fax();
-    void prefer(uint16_t coder); // and those like it
+    void prefer(uint16_t coder); // and compatible codecs
     void drop_coders() { own_.coders.clear(); }
     void forget_own() { own_ = {}; }
 
-    // ---- For whoever carries the media
+    // ---- Results for the RTP channel and its user
 
     media_config engine_config(const media_selection& selected, const channels* peer) const;
     coder_config running_settings(const media_selection& selected, bool peer_has_fax) const;

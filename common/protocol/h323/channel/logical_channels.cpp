@@ -18,7 +18,7 @@ void logical_channels::complete_capabilities(peer_place peer) {
         selected_.multicast = {coders.front().multicast_addr, coders.front().multicast_port};
 }
 
-// ---- What others open and close
+// ---- Channels opened or closed by others
 
 void logical_channels::note(const channel_numbers& opened) {
     for (const uint16_t number : opened.xmit)
@@ -88,7 +88,7 @@ void logical_channels::clear() {
     r_chs_.clear();
 }
 
-// ---- The own channel
+// ---- Our channel
 
 void logical_channels::open_own(const capability_exchange::match& common, uint32_t peer_id) {
     media_stream& audio = selected_.audio;
@@ -96,7 +96,7 @@ void logical_channels::open_own(const capability_exchange::match& common, uint32
         if (!audio.coder)
             audio.coder = common.peer->coder;
         const auto [shorter, longer] = std::minmax(common.own->xmit, common.peer->recv);
-        audio.xmit = shorter ? shorter : longer; // 0 is none
+        audio.xmit = shorter ? shorter : longer; // 0: not given
         audio.xmit_type = dynamic_payload_type(common.own->pt);
     }
     selected_.peer_id = peer_id;
@@ -115,7 +115,7 @@ static uint8_t session_for(uint16_t number) {
     return is_fax(number) ? 3 : 1;
 }
 
-// Over TCP there is none.
+// T.38 over TCP has no control channel.
 static std::optional<transport_address> control_address(uint16_t number, transport_address media) {
     if (number == coder::t38tcp)
         return {};
@@ -230,7 +230,7 @@ void logical_channels::recv_request_channel_close(uint16_t number) {
     send_clc(number);
 }
 
-// ---- The peer's
+// ---- The peer's channel
 
 bool logical_channels::accept(const h245_open_channel& channel, const h245_media& media) {
     const h245_rtp_parameters rtp = channel.rtp.value_or(h245_rtp_parameters{});

@@ -1,5 +1,5 @@
-// Which logical channels of a call are open, whether H.245, fast start or the other leg opened
-// them, and the media that were selected for them.
+// The open logical channels of a call, whether opened by H.245, fast start or the other leg, and
+// the media selected for them.
 #pragma once
 
 #include "common/protocol/h323/channel/capability_exchange.h"
@@ -9,19 +9,19 @@
 
 namespace tarv_os {
 
-// The channels that the elements of a fast start answer open, the audio first.
+// Numbers of the channels that a fast start answer opens, audio first.
 struct channel_numbers {
     std::vector<uint16_t> xmit, recv;
 };
 
-// Follows the own audio channel and the peer's through their states, and all channels by number.
+// Tracks the states of our audio channel and the peer's, and the numbers of all channels.
 class logical_channels {
 public:
     enum class own_state : uint8_t {
         none,
         opening,
         open,
-        conflicting, // opening, with another coder than the master's
+        conflicting, // opening, but with another codec than the master's
         closing_to_reopen,
         closing,
     };
@@ -40,49 +40,50 @@ public:
     // ---- The media
 
     const media_selection& selected() const { return selected_; }
-    const media_selection& apply(); // it runs from now on
+    const media_selection& apply(); // marks the selection as running
     void change_coder(uint16_t coder) { selected_.audio.coder = coder; }
     void forget_selection() { selected_ = {}; }
-    void complete_capabilities(peer_place peer = peer_place::remote); // the own ones
+    void complete_capabilities(peer_place peer = peer_place::remote); // our own
 
-    // ---- What others open and close
+    // ---- Channels opened or closed by others
 
     void note(const channel_numbers& opened);
     void adopt(media_selection selection, const channel_numbers& opened); // for the audio channels
     void relayed_out(h245_tag message);
     void relayed_in(h245_tag message);
-    void end_relaying(); // answers the closes that the other leg won't answer any more
+    void end_relaying(); // answers close requests that the other leg won't answer any more
     void forget_own() { own_ = own_state::none; }
     void forget_states();
     void clear();
 
-    // ---- The own channel
+    // ---- Our channel
 
     void open_own(const capability_exchange::match& common, uint32_t peer_id);
     void play_music(uint16_t coder);
     void close_own(); // if it is in use
     void close_all();
     void close_first(const channel_numbers& stale); // as soon as the session is up
-    void give_way();                                // to the master's coder
+    void give_way();                                // to the master's codec
     bool gave_way() const { return gave_way_; }     // and has not been open since
-    // It gave way after the master had rejected it, so no answer will come that reopens it.
+    // The master had rejected the channel before we gave way, so no answer will come that reopens
+    // it.
     bool was_rejected_early() const;
 
-    bool recv_olc_ack(const h245_open_ack& ack); // true: it is open now
-    // True: it shall be opened again.
+    bool recv_olc_ack(const h245_open_ack& ack); // true: now open
+    // True: it must be opened again.
     bool recv_olc_reject(uint16_t number);
     bool recv_clc_ack(uint16_t number);
     void recv_request_channel_close(uint16_t number);
 
-    // ---- The peer's
+    // ---- The peer's channel
 
     bool takes_olc() const { return !peer_unanswered_; }
-    // True: it has brought a key.
+    // True if the message has a key.
     bool accept(const h245_open_channel& channel, const h245_media& media);
     void recv_clc(uint16_t number);
 
 private:
-    using numbers = std::map<uint16_t, bool>; // true: its close was asked for
+    using numbers = std::map<uint16_t, bool>; // by channel number; true: close requested
 
     void send_olc();
     void send_olc_ack(uint16_t number);
@@ -97,7 +98,7 @@ private:
     own_state own_ = own_state::none;
     uint16_t own_number_ = 0;
     bool gave_way_ = false;
-    std::optional<uint16_t> peer_unanswered_; // there was no port for it
+    std::optional<uint16_t> peer_unanswered_; // this channel is answered as soon as we have a port
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Which end of an H.245 session has its way when they disagree.
+// Determines the master of an H.245 session, which decides in a conflict.
 #pragma once
 
 #include "common/protocol/h323/channel/h245_transport.h"
@@ -13,7 +13,7 @@ public:
     void forget() { status_ = status::none; }
     void send_msd();
 
-    // Only a session that is being opened decides anew; any other repeats what it knows.
+    // Decides again only while a session is being opened; otherwise repeats the known result.
     void recv_msd(const h245_determination& request, bool opening);
     void recv_msd_ack(const h245_determination_ack& ack);
 

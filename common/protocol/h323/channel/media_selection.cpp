@@ -44,7 +44,7 @@ h245_media media_of(const channels& own, const coder_entry& entry, uint16_t pack
                          static_cast<uint8_t>(entry.pt == no_payload_type ? 0 : entry.pt),
                      .switch_id = own.id,
                      .switch_device = own.device};
-    if (h235_media) // it has names for two suites only
+    if (h235_media) // H.235 has names for two suites only
         media.h235_suite =
             own.key.suite == srtp_suite::aes128_80 ? srtp_suite::aes128_80 : srtp_suite::aes128_32;
     return media;

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The coders that H.323 can name; descriptors lose the others.
+// The codecs that H.323 can name. Others are removed from descriptors.
 constexpr uint64_t h323_coders = coder_bits(coder::g711a, coder::t38udp) | coder_bit(coder::dtmf) |
                                  coder_bit(coder::g722) | coder_bit(coder::switch_pcm) |
                                  coder_bit(coder::xparent) | coder_bit(coder::h264) |
@@ -32,11 +32,11 @@ struct media_selection {
     uint8_t peer_dtmf_type = 0;
     srtp_key own_key;
     srtp_key peer_key;
-    bool applied = false; // if that was without audio, nobody looks for a coder any more
+    bool applied = false; // in use; if it has no audio, no codec is searched for any more
 
     media_stream& stream_for(uint16_t coder);
     bool has_keys() const { return own_key.suite && peer_key.suite; }
-    // For the call logic, with the ICE data of the peer's descriptor.
+    // For the call layer, with the ICE data of the peer's descriptor.
     channels descriptor(channels_type type, const channels* peer) const;
 };
 
@@ -52,7 +52,7 @@ constexpr bool is_fax(uint16_t coder) {
     return coder_bit(coder) & t38_coders;
 }
 
-// An entry of the own descriptor as a data type.
+// Converts an entry of our descriptor to an H.245 data type.
 h245_media media_of(const channels& own, const coder_entry& entry, uint16_t packet_time,
                     bool h235_media);
 

@@ -1,11 +1,11 @@
-// New media after a pause, in the mode that the other channel's descriptor asks for.
+// New media after a pause, in the mode given by the other channel's descriptor.
 #include "common/protocol/h323/channel/h323_channel.h"
 
 namespace tarv_os {
 
 void h323_channel::unpause_continue() {
     session_.start_anew();
-    if (state_ == state::init) // the call has not yet used what it was ready with
+    if (state_ == state::init) // the call hasn't sent its first message yet
         state_ = state::starting;
 
     const channels_type type = local_.own().type;
@@ -24,8 +24,8 @@ void h323_channel::unpause_continue() {
         transit_restart_h245(std::exchange(other_items_, {}));
 }
 
-// Where both peers have a proposal open, the one of the channel with the lower reference is
-// answered; where neither has, that channel asks for one.
+// If both peers have an open proposal, the one at the channel with the lower reference is answered.
+// If neither has, that channel asks its peer for one.
 channels_command h323_channel::restart_command(bool has_media) const {
     const bool peer_proposes = fast_connect_.has_proposal();
     const bool has_partner = local_.is_transit() || local_.other_leg_chooses();
@@ -34,7 +34,7 @@ channels_command h323_channel::restart_command(bool has_media) const {
     return has_media ? channels_command::proposal : channels_command::none;
 }
 
-// For the first message with media, which the call has been waiting to send.
+// For the call's first message with media, which has been waiting for them.
 void h323_channel::prepare_message(channels_command command, packet_list items) {
     pending_ = {.command = command};
     if (command != channels_command::proposal)
@@ -79,7 +79,7 @@ void h323_channel::local_restart() {
 
 void h323_channel::finish_local_restart() {
     const channels_command command = std::exchange(restart_command_, channels_command::none);
-    // H.245 has no way to wait for the other leg: without coders it names the preferred one.
+    // H.245 can't wait for the other leg: without known codecs it offers the preferred one.
     if (command == channels_command::proposal || !session_.has_efc())
         session_.media.complete_capabilities();
     if (!session_.has_efc()) {
@@ -91,7 +91,7 @@ void h323_channel::finish_local_restart() {
     fast_connect_.restart(command);
 }
 
-// ---- Media at the peer of a leg that is not H.323
+// ---- Media at the peer of a leg that isn't H.323
 
 void h323_channel::remote_restart() {
     if (state_ == state::start)

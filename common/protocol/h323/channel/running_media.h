@@ -1,11 +1,11 @@
-// The media that were selected, as they run.
+// The selected media while they are running.
 #pragma once
 
 #include "common/protocol/h323/channel/h245_session.h"
 
 namespace tarv_os {
 
-// What the call logic is told about the quality of the media.
+// Media quality data for the call layer.
 class media_statistics {
 public:
     void begin(const media_selection& selected, bool encrypted);
@@ -25,7 +25,7 @@ private:
     direction recv_, xmit_;
 };
 
-// Hands each selection to the RTP channel, and tells the call logic of it.
+// Applies each selection to the RTP channel and reports it to the call layer.
 class running_media {
 public:
     running_media(medialib& engine, channel_call& call, const local_media& local,
@@ -34,16 +34,16 @@ public:
           ice_trace_(config.ice_trace) {}
 
     enum class cause : uint8_t { change, selection, answer }; // the last two are always reported
-    // After a new selection, with the peer's descriptor if there is one. The result is for the
+    // Call after a new selection, with the peer's descriptor if there is one. The result is for the
     // other leg.
     call_media media_update(const channels* peer = nullptr, cause why = cause::change);
-    call_media selected(const channels* peer = nullptr) const; // that again
+    call_media selected(const channels* peer = nullptr) const; // the same result again
     void add_statistics(const channel_event_media_statistics& report);
 
     void note_fast_start() { fast_start_used_ = true; }
     void pause() { fast_start_used_ = false; }
 
-    channels_type descriptor_type() const; // of what goes to the call logic
+    channels_type descriptor_type() const; // for the call layer
 
 private:
     void run(const media_selection& selected, const channels* peer, const call_media& shown,

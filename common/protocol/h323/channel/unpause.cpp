@@ -1,9 +1,9 @@
-// The media of a call move when it is held, transferred or joined with another one. The call logic
-// pauses both channels and unpauses them, and passes on what they then tell each other:
+// Media move when a call is held, transferred or joined with another one. The call layer pauses
+// both channels, unpauses them, and then relays these messages between them:
 //
-//     UNPAUSE_ACK     the own reference
-//     UNPAUSE_START   the other's reference, when it has come
-//     UNPAUSE_DONE    that again, when the old media are down, with the peer's open proposal
+//     UNPAUSE_ACK     the sender's reference
+//     UNPAUSE_START   the receiver's reference, once the sender has it
+//     UNPAUSE_DONE    the same, once the old media have closed, with its peer's open proposal
 #include "common/protocol/h323/channel/h323_channel.h"
 
 namespace tarv_os {
@@ -25,8 +25,8 @@ void h323_channel::pause(channel_event_pause& e) {
 
 // ---- Agreeing with the other channel
 
-// The lower reference acts where it is nobody's turn. That should be the side with extended fast
-// connect, or else the one that was called.
+// If neither channel has a reason to act first, the one with the lower reference does. That should
+// be the side with extended fast connect, or else the called side.
 void h323_channel::unpause(channel_event_unpause&) {
     constexpr uint32_t sent_setup = 1u << 30, lacks_efc = 1u << 31;
     channel_event_pause silent;
@@ -69,12 +69,12 @@ void h323_channel::unpause_done(channel_event_unpause_done& e) {
     pause_progress();
 }
 
-// The call logic hands over media without an unpause.
+// The call layer can provide media without an unpause.
 void h323_channel::take_descriptor(const packet& descriptor) {
     if (local_.is_local()) {
         if (state_ <= state::starting)
             return;
-        media_initialized(); // for a new taker of the running media
+        media_initialized(); // another object takes over the running channel, so offer it again
         if (local_.own().coders.empty())
             local_.take(descriptor);
     } else if (local_.mode() != media_mode::none &&
@@ -87,8 +87,8 @@ void h323_channel::take_descriptor(const packet& descriptor) {
 
 // ---- New media of the other leg's peer, without a pause
 
-// A SIP phone has sent another offer, or asks for one. While the own peer pauses there is nothing
-// to say, but it comes back to the new media.
+// A SIP phone on the other leg has sent a new offer, or asks for one. While our peer has paused the
+// media, nothing is sent: it gets the new media when it resumes.
 bool h323_channel::follow_other_leg(const call_media& user) {
     using enum channels_command;
     const bool answers = user.command == select && std::exchange(other_leg_has_asked_, false);
@@ -117,7 +117,7 @@ bool h323_channel::follow_other_leg(const call_media& user) {
     return true;
 }
 
-// Who answers may sit elsewhere than the announcements that were heard before.
+// The answering party may have another media address than the announcements played before.
 bool h323_channel::follow_answer(const call_media& user) {
     if (!has_other_legs_media() || session_.where() == phase::paused)
         return false;
@@ -137,7 +137,7 @@ bool h323_channel::is_where_it_was(const channels& told) const {
     return now.addr == before.addr && now.port == before.port;
 }
 
-// A phone without H.245 can't be told.
+// A phone without H.245 can't be told of new media.
 bool h323_channel::keeps_channels_for(const channels& offer) const {
     const uint16_t running = session_.media.selected().audio.coder;
     return lacks_h245() ||
@@ -145,15 +145,15 @@ bool h323_channel::keeps_channels_for(const channels& offer) const {
             std::ranges::find(offer.coders, running, &coder_entry::coder) != offer.coders.end());
 }
 
-// Without a coder in common the present media go on.
+// Without a common codec, the present media continue.
 void h323_channel::move_to(const packet& media) {
     const capability_exchange& capabilities = session_.capabilities();
     if (!capabilities.peer() || capabilities.common_coder(local_.read(media), true, 0).own)
         open_anew(media);
 }
 
-// H.245 can't offer other media in the middle of a call: the channels close, and open towards the
-// new ones.
+// H.245 can't offer new media during a call, so the channels close and open again towards the new
+// address.
 void h323_channel::open_anew(const packet& offer) {
     channel_event_pause silent;
     pause(silent);
@@ -174,7 +174,7 @@ void h323_channel::pause_progress() {
         unpause_continue();
 }
 
-// The other leg speaks for a peer without H.245.
+// The other leg negotiates on behalf of a peer without H.245.
 channel_event_unpause_done h323_channel::describe_media() {
     using stage = fast_connect::stage;
     if (lacks_h245())

@@ -4,9 +4,9 @@
 
 namespace tarv_os {
 
-// Whoever shows the call identifier in a SETUP may be taken for the client, and the other end of a
-// call knows it too. So no slot may wait for a SETUP that its client will never send: not that of
-// an answer, nor a second one for a repeated request.
+// A SETUP with the call identifier may be attributed to the client, and the other end of the call
+// knows the identifier, too. So no slot may wait for a SETUP that the client will never send:
+// neither after an admission to answer, nor a second one after a repeated request.
 bool admission_ring::add(const ras::call_names& call, context_t client) {
     constexpr size_t capacity = 32;
     constexpr uint32_t one_second = 8000;

@@ -1,4 +1,4 @@
-// The calls that the gatekeeper has admitted and whose SETUP has not come yet.
+// Calls that the gatekeeper has admitted, and whose SETUP hasn't arrived yet.
 #pragma once
 
 #include "common/os/event.h"
@@ -11,16 +11,17 @@
 
 namespace tarv_os {
 
-// Clients are known by their numbers, so one that is gone needs no forgetting.
+// Clients are stored by number, so a deleted one needs no clean-up here.
 class admission_ring {
 public:
     bool add(const ras::call_names& call, context_t client); // false: too many within a second
-    // The first that was admitted for it and may have sent the SETUP; 0 without one.
+    // The first client that was admitted for the call and may have sent the SETUP; 0 if there is
+    // none.
     context_t take(const guid& call_id, const std::function<bool(context_t client)>& may_be);
 
 private:
-    // A call may have several branches, each with a reference of its own. It may also come back
-    // through another endpoint, which draws its own references.
+    // A call may have several branches, each with its own reference. It may also come back through
+    // another endpoint, which assigns its own references.
     struct branch {
         context_t client;
         guid call_id;
@@ -34,8 +35,8 @@ private:
     };
     std::deque<slot> slots_; // the oldest first
 
-    // Those whose SETUP has come, as long as there is room. Who has overheard the request could
-    // send it again, and then the SETUP.
+    // Recent calls whose SETUP has arrived. They get no second slot: an eavesdropper could repeat
+    // the admission request, and then the SETUP.
     void note_begun(const branch& call);
     std::set<branch> begun_;
     std::deque<branch> order_of_begun_;

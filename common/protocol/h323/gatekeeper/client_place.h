@@ -1,4 +1,5 @@
-// By what the gatekeeper finds an endpoint that it knows. Only the client table changes it.
+// Addresses and identifiers by which the gatekeeper finds an endpoint. Only the client table
+// changes them.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -9,17 +10,17 @@
 namespace tarv_os {
 
 struct client_place {
-    // An endpoint in this device writes from the loopback address, but is known by the one that it
-    // claims.
+    // An endpoint in this device sends from the loopback address, but is stored under the address
+    // that it claims.
     bool is_at(const ip_addr& source) const {
         return source == path.remote.ip || ip_addr_is_loopback(source);
     }
-    // Of the connection through which it is called; 0 or one that is gone: none.
+    // Number of the connection for calls to the endpoint. 0 or a closed connection: none.
     context_t call_connection() const { return path.connection ? path.connection : attached; }
 
-    context_t number = 0; // no other client ever has it
+    context_t number = 0; // never reused for another client
     ras_path path;
-    context_t attached = 0; // a connection that it has made for calls
+    context_t attached = 0; // a connection that the endpoint has opened for calls
     ucs2_text identifier;
 
     // Once a user has confirmed its registration.

@@ -21,7 +21,7 @@ void client_refusal::add(const ras_event_registration_reject& refused) {
     add_cause(refused.reason);
 }
 
-// Causes 32 to 63 are reasons of the own make.
+// Causes 32 to 63 are the vendor's own reasons.
 void client_refusal::add_cause(uint16_t cause) {
     constexpr uint8_t denial = ras::registration_reject::security_denial;
     if (cause == 256 + denial)

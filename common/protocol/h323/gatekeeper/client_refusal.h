@@ -1,4 +1,4 @@
-// What the users that have refused a request want the endpoint to hear.
+// The refusal of a request, combined from the answers of all gatekeeper users that refused it.
 #pragma once
 
 #include "common/protocol/h323/h225/ras_message.h"
@@ -16,7 +16,7 @@ struct client_refusal {
     std::optional<alternate_gatekeeper> alternate;
     uint8_t reason = 0;
     bool silent = false;
-    bool decided = false; // by one whose role the endpoint is
+    bool decided = false; // by a user that is responsible for the endpoint
 
 private:
     void add_cause(uint16_t cause);

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Eight hexadecimal digits.
+// An endpoint identifier has eight hexadecimal digits.
 static std::optional<uint32_t> identifier_number(std::u16string_view identifier) {
     size_t end = 0;
     const uint32_t number = str::to_unsigned(str::ucs2_to_latin1(identifier), 16, &end);
@@ -120,7 +120,7 @@ h323_ras_client* client_table::find(std::u16string_view identifier) const {
     return number ? found_in(by_identifier_, *number) : nullptr;
 }
 
-// A new user or signaling may lie where one was that is gone.
+// A new user or signaling may have the address of a deleted one.
 h323_ras_client* client_table::find(const serial& whose, context_t reference) const {
     h323_ras_client* client = found_in(by_reference_, reference_key{&whose, reference});
     const bool is_theirs =

@@ -1,4 +1,4 @@
-// The vendor data between the gatekeeper and one endpoint.
+// Vendor data exchanged between the gatekeeper and one endpoint.
 #pragma once
 
 #include "common/protocol/h323/h225/ras_message.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// A part of its client. What it receives goes to the signaling of that.
+// Part of its client. Received data go to the client's signaling.
 class client_vendor_data final : private vendor_channel::carrier {
 public:
     client_vendor_data(h323_ras& gatekeeper, h323_ras_client& client);

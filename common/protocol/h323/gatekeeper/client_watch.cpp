@@ -66,7 +66,8 @@ void client_watch::on_info(uint16_t number, const ras::info_response& response) 
         return;
     rest();
     h323_gk_user* owner = client_.place.owner;
-    if (!std::exchange(command_, {}).empty() && owner) // another make's device answers nothing
+    // The endpoint has answered the command. The answer of another vendor's device is empty.
+    if (!std::exchange(command_, {}).empty() && owner)
         owner->send_bound(
             ras_event_non_standard_info{client_.place.reference, octets(response.own_data.str())});
 }

@@ -1,5 +1,4 @@
-// Whether an endpoint is still there: the gatekeeper's own requests to it, one a second until it
-// answers.
+// Checks whether an endpoint is still there: sends it a request every second until it answers.
 #pragma once
 
 #include "common/os/timer.h"
@@ -8,15 +7,15 @@
 
 namespace tarv_os {
 
-// A part of its client, which is released when the patience is at its end.
+// Part of its client, which is released when the retries are used up.
 class client_watch {
 public:
     client_watch(h323_ras& gatekeeper, h323_ras_client& client);
 
-    void await_registration(); // for a while after the discovery
-    void rest();               // for the time that the registration lives
-    void poll();               // unless that is under way
-    void poll_now();           // and lose patience sooner
+    void await_registration(); // for a limited time after the discovery
+    void rest();               // until the registration's time to live is over
+    void poll();               // unless already polling
+    void poll_now();           // at once, and with fewer retries
     void ask(octets command);
     void unregister();
 
@@ -34,7 +33,7 @@ private:
     p_timer timer_;
     int retries_ = 0;
     std::optional<uint16_t> request_number_; // of our last IRQ or URQ
-    octets command_;                         // that each IRQ carries until it is answered
+    octets command_;                         // sent in each IRQ until one is answered
 };
 
 } // namespace tarv_os

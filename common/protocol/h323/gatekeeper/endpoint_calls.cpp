@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// A SETUP is known by the connection that an endpoint has registered through, else by its call
-// identifier.
+// The sender of a SETUP is identified by the connection that it registered through, else by the
+// call identifier.
 bool endpoint_calls::admit(const ras::call_names& call, const h323_ras_client& client) {
     return client.place.path.connection || admitted_.add(call, client.place.number);
 }
@@ -48,7 +48,7 @@ std::optional<gk_peer> endpoint_calls::caller(const h323_signaling& signaling, c
         client = clients_.find(admitted_.take(call_id, may_be));
     if (!client || !client->is_registered() || client->place.signaling != &signaling)
         return {};
-    // One behind a NAT keeps this connection open, for it can't be called otherwise.
+    // An endpoint behind a NAT keeps this connection open, as there is no other way to call it.
     if (client->request().has(ras_feature::keep_connection) &&
         connection.peer().ip == client->place.path.remote.ip)
         attach(*client, connection);

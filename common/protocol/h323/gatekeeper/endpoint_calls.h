@@ -1,5 +1,5 @@
-// What calls need of the endpoints that are registered here. The call's signaling names an endpoint
-// by the reference of its registration.
+// Services for calls with endpoints that are registered here. A call's signaling identifies an
+// endpoint by the reference of its registration.
 #pragma once
 
 #include "common/protocol/h323/gatekeeper/admission_ring.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// What a call must know of a registered endpoint at its other end.
+// Data of a registered endpoint, for a call with it.
 struct gk_peer {
     context_t reference = 0;
     bool own_make = false;
@@ -15,26 +15,27 @@ struct gk_peer {
     h235_credentials credentials;
     transport_address address;
     bool tls = false;
-    h323_socket* connection = nullptr; // the one that its calls take, if it has one
+    h323_socket* connection = nullptr; // for calls to it; may be null
 };
 
-// A part of the gatekeeper.
+// Part of the gatekeeper.
 class endpoint_calls {
 public:
     endpoint_calls(h323& provider, client_table& clients)
         : provider_(provider), clients_(clients) {}
 
-    // Before its SETUP, by which it is then known.
+    // Call before the SETUP arrives, so that caller() can identify its sender.
     bool admit(const ras::call_names& call, const h323_ras_client& client);
-    // From another host than the endpoint's it must be signed, where there is a password. Endpoints
-    // of other makes needn't sign their calls, and may place them from a second address.
+    // Identifies the endpoint that sent a SETUP. If the endpoint has a password, a SETUP from
+    // another host must be signed. Endpoints of other vendors needn't sign, and may call from a
+    // second address.
     using is_signed = std::function<bool(byte_view key)>;
     std::optional<gk_peer> caller(const h323_signaling& signaling, const guid& call_id,
                                   h323_socket& connection, const is_signed& setup);
 
     std::optional<gk_peer> peer(const h323_signaling& signaling, context_t reference) const;
     void attach(const h323_signaling& signaling, context_t reference, h323_socket& connection);
-    void poll(const h323_signaling& signaling, context_t reference); // a call has found no way
+    void poll(const h323_signaling& signaling, context_t reference); // after a call to it failed
 
 private:
     gk_peer describe(const h323_ras_client& client) const;

@@ -29,7 +29,7 @@ bool h323_gk_user::serves(std::u16string_view wanted) const {
     return names_gatekeeper(wanted, id_) || names_gatekeeper(wanted, second_id_);
 }
 
-// ---- Life
+// ---- Lifetime
 
 void h323_gk_user::serial_event(serial*, event& e) {
     using u = h323_gk_user;
@@ -60,14 +60,14 @@ void h323_gk_user::on_set_id(ras_event_set_gk_id& e) {
     id_ = {str::latin1_to_ucs2(e.gk_id.view())};
 }
 
-// ---- Questions to the call logic
+// ---- Questions to the call layer
 
 std::optional<user_questions::question> h323_gk_user::take_question(kind of, context_t handle) {
     h323_ras* gatekeeper = provider_.gatekeeper();
     return gatekeeper ? gatekeeper->questions().take(of, *this, handle) : std::nullopt;
 }
 
-// One that was released meanwhile has only waited for its last answer.
+// A client that was released in the meantime was kept only until its last answer.
 bool h323_gk_user::is_gone(h323_ras_client& client) {
     if (client.now() != client_state::released)
         return false;
@@ -163,7 +163,8 @@ void h323_gk_user::report_unregistration(const h323_ras_client& client, context_
                                         .reference = reference});
 }
 
-// The connection that it has registered through carries its calls, so that moves along.
+// Calls use the connection that the client has registered through, so the connection moves to the
+// client's signaling.
 void h323_gk_user::take_over(h323_ras_client& client,
                              const ras_event_registration_confirm& confirm) {
     h323_signaling* signaling = provider_.find_signaling(confirm.sig);
@@ -183,7 +184,7 @@ void h323_gk_user::on_registration_confirm(ras_event_registration_confirm& e) {
         return;
     h323_ras_client& client = *asked->about;
     if (client.now() == client_state::released && client.place.owner != this)
-        report_unregistration(client, e.reference); // or the call logic would keep it for ever
+        report_unregistration(client, e.reference); // otherwise the call layer keeps it forever
     if (is_gone(client))
         return;
     take_over(client, e);
@@ -227,7 +228,7 @@ void h323_gk_user::on_registration_reject(ras_event_registration_reject& e) {
     gatekeeper().release(client);
 }
 
-// ---- Its registered endpoints
+// ---- Registered endpoints
 
 void h323_gk_user::on_verify(ras_event_registration_verify& e) {
     if (ip_addr_is_any(e.addr)) {

@@ -1,5 +1,5 @@
-// What the call logic holds to be a gatekeeper: it hears of each discovery and registration, and
-// decides.
+// The call layer's handle for its role as a gatekeeper. The call layer is notified of each
+// discovery and registration, and decides.
 #pragma once
 
 #include "common/lib/list.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// It ends when it is not started and has answered all requests. Its clients outlive it.
+// Deleted once it is stopped and has answered all requests. Its clients outlive it.
 class h323_gk_user final : public serial, public list_element {
 public:
     MEM_CLASS(h323_gk_user, "h323_gk_user")
@@ -17,10 +17,10 @@ public:
 
     const ucs2_text& id() const { return id_; }
     bool is_started() const { return started_; }
-    bool serves(std::u16string_view wanted) const; // "id" or "anything@id", also the second one
+    bool serves(std::u16string_view wanted) const; // "id" or "anything@id", for either identifier
     list<h323_ras_client>& clients() { return clients_; }
 
-    // Those who were asked before have refused.
+    // `refusal` has the answers of the users that refused before.
     void offer_discovery(h323_ras_client& client, uint16_t number, client_refusal refusal = {});
     void offer_registration(h323_ras_client& client, uint16_t number, client_refusal refusal = {});
     void report_unregistration(const h323_ras_client& client, context_t reference);
@@ -52,7 +52,7 @@ private:
     bool started_ = false;
     bool closing_ = false;
     uint64_t place_ = 0;            // among the gatekeeper's users
-    list<h323_ras_client> clients_; // that it has confirmed
+    list<h323_ras_client> clients_; // confirmed by this user
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The gatekeeper's messages on their ways in and out, and its users.
+// Receiving and sending of the gatekeeper's messages, and its users.
 #include "common/protocol/h323/gatekeeper/h323_ras.h"
 
 #include "common/os/debug.h"
@@ -47,9 +47,9 @@ static bool is_first_alias(const packet& aliases, std::u16string_view name) {
     return alias_list_get(aliases, 0) == alias_entry::of_name(name);
 }
 
-// The registered client that has sent the message. Behind a NAT its port may change: that is
-// believed of one who has the password and says who he is, in a message that nobody can have
-// overheard before.
+// The registered client that sent the message. Behind a NAT its port may change. A new port is
+// accepted only if the message is signed with the password, names the client, and can't be a
+// replay.
 h323_ras_client* h323_ras::find_client(std::u16string_view identifier, const received& in) {
     h323_ras_client* client = clients_.find(identifier);
     if (!client || !client->place.path.connection != !in.path.connection)
@@ -100,7 +100,7 @@ void h323_ras::on(const ras::vendor_message& message, const received& in) {
     client->vendor().receive(in.message.number, rest.left());
 }
 
-// ---- Requests for calls. All of them are routed through this gatekeeper.
+// ---- Admission of calls, all of which are routed through this gatekeeper
 
 void h323_ras::on(const ras::admission_request& arq, const received& in) {
     h323_ras_client* client = find_client(arq.call.endpoint_id, in);
@@ -145,7 +145,7 @@ h323_gk_user* h323_ras::choose_user(std::u16string_view wanted, uint64_t behind)
     return nullptr;
 }
 
-// ---- The end of clients
+// ---- Release of clients
 
 void h323_ras::release(h323_ras_client& client) {
     h323_gk_user* owner = client.place.owner;

@@ -1,10 +1,10 @@
 // The gatekeeper of an H.323 module, and the map of this folder. It serves all gatekeeper users
-// (h323_gk_user), which decide who may register. Its parts keep the data:
+// (h323_gk_user), which decide on registrations. Its parts keep the data:
 //
-//     client_table      the endpoints that it knows (h323_ras_client), by all that finds them
-//     user_questions    what users have yet to decide
-//     endpoint_calls    what calls need of the endpoints
-//     ras_sockets       how messages go out
+//     client_table      the known endpoints (h323_ras_client), and how to find them
+//     user_questions    requests that users haven't decided yet
+//     endpoint_calls    services for calls with the endpoints
+//     ras_sockets       sending of messages
 #pragma once
 
 #include "common/lib/crypto/proof_memory.h"
@@ -16,7 +16,7 @@
 
 namespace tarv_os {
 
-// Its module owns it from the start of the first user on.
+// Its module creates it when the first user starts, and owns it.
 class h323_ras final : public serial {
 public:
     MEM_CLASS(h323_ras, "h323_ras")
@@ -29,11 +29,11 @@ public:
 
     void connection_closed(context_t connection);
     void send_vendor_data(const serial& whose, ras_event_tarvelonics_data& e);
-    // Tells its owner, and deletes it unless a user has yet to answer.
+    // Notifies the client's owner. Deletes the client, unless a user has yet to answer about it.
     void release(h323_ras_client& client);
 
-    // Its place among the users. The first that serves the identifier, or any for none, is chosen;
-    // the search goes on behind one that has refused.
+    // Returns the user's place. Users are searched in this order for the first that serves the
+    // identifier; an empty one matches any user. If a user refuses, the search continues after it.
     uint64_t add_user(h323_gk_user& user);
     void remove_user(uint64_t place) { users_.erase(place); }
     h323_gk_user* choose_user(std::u16string_view wanted, uint64_t behind = 0) const;
@@ -73,10 +73,10 @@ private:
 
     h323& provider_;
     ras_sockets sockets_{*this, provider_};
-    std::map<uint64_t, serial_ptr<h323_gk_user>> users_; // by their places: the order of starting
+    std::map<uint64_t, serial_ptr<h323_gk_user>> users_; // by place: in the order of starting
     uint64_t last_place_ = 0;
     user_questions questions_;
-    std::deque<context_t> discoveries_; // the last ones, the oldest first
+    std::deque<context_t> discoveries_; // the most recent ones, oldest first
     client_table clients_{*this};
     proof_memory proofs_; // of registrations
     endpoint_calls calls_{provider_, clients_};

@@ -43,7 +43,7 @@ void h323_ras_client::log_request(std::string_view what) const {
         {"GK", what, place.path.remote, request_.aliases, request_.gatekeeper_id, {}});
 }
 
-// ---- Its steps
+// ---- Steps of a registration
 
 void h323_ras_client::begin_discovery(const ucs2_text& gatekeeper_id, packet aliases) {
     request_.gatekeeper_id = gatekeeper_id;
@@ -67,7 +67,8 @@ void h323_ras_client::begin_registration(client_request said) {
     discovered_ = false;
 }
 
-// Who has not shown the password gets nothing signed with it: he could try words on that.
+// Without proof of the password, send nothing signed with it: the endpoint could guess passwords
+// offline.
 void h323_ras_client::identified(bool by_password, bool by_certificate) {
     login_.has_password = by_password;
     login_.certified = by_certificate;
@@ -83,7 +84,7 @@ void h323_ras_client::note_request(const ras_message& request) {
 bool h323_ras_client::is_news(const ras_message& message) const {
     return std::holds_alternative<ras::info_response>(message.body)
                ? watch_.is_last_request(message.number)
-               : static_cast<int16_t>(message.number - last_request_) > 0; // they wrap around
+               : static_cast<int16_t>(message.number - last_request_) > 0; // numbers wrap around
 }
 
 void h323_ras_client::registered(client_confirm confirm) {
@@ -112,7 +113,7 @@ void h323_ras_client::send(uint16_t number, const ras_body& body) {
     out.send(place.path, out.encode(number, body, credentials()));
 }
 
-// To a multicast it answers from the port of the discovery.
+// The answer to a multicast is sent from the discovery port.
 void h323_ras_client::confirm_discovery(uint16_t number) {
     ras_sockets& out = gatekeeper_.sockets();
     const auto& [remote, local, connection] = place.path;
@@ -130,7 +131,7 @@ void h323_ras_client::confirm_discovery(uint16_t number) {
              out.encode(number, gcf, {}));
 }
 
-// Without its user nobody would take its calls, and the next user wouldn't hear of it.
+// Without its user, its calls would not be accepted, and the next user wouldn't be notified of it.
 void h323_ras_client::confirm_registration(uint16_t number) {
     if (!place.owner) {
         log("UNREGISTER-OUT");

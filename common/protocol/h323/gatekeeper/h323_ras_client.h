@@ -1,4 +1,4 @@
-// One endpoint that the gatekeeper knows.
+// One endpoint known to the gatekeeper.
 #pragma once
 
 #include "common/lib/list.h"
@@ -10,12 +10,12 @@
 
 namespace tarv_os {
 
-// What an endpoint has said in its request for discovery or registration.
+// Contents of an endpoint's discovery or registration request.
 struct client_request {
     bool has_own_code() const { return vendor.maker == own_h221_identity; }
     bool has(uint32_t feature) const { return features & feature; }
 
-    ucs2_text gatekeeper_id; // that it wants
+    ucs2_text gatekeeper_id; // requested by the endpoint
     packet aliases;          // and prefixes
     transport_address call_address;
     uint8_t version = 0;
@@ -26,22 +26,23 @@ struct client_request {
     uint32_t time_to_live = 0; // in ticks
 };
 
-// How far an endpoint has proved to be who it says.
+// Proof of an endpoint's identity.
 struct client_login {
-    enum proof : uint32_t { none, by_password, by_certificate }; // as RAS_REGISTRATION has it
+    enum proof : uint32_t { none, by_password, by_certificate }; // values of RAS_REGISTRATION
 
-    // A password is one user's word on the aliases of one discovery.
+    // A password proves identity only to the user that gave it, and only for the aliases of that
+    // discovery.
     proof proof_for(const h323_gk_user& user, const packet& aliases) const;
 
-    octets password; // that its user has told; one that the endpoint hasn't shown is forgotten
+    octets password; // from the gatekeeper user; cleared if the endpoint doesn't prove it
     serial_ptr<h323_gk_user> given_by;
     packet given_for;
-    std::optional<security_id> id; // by which that user hears of a failure
-    bool has_password = false;     // its registration request has shown so
+    std::optional<security_id> id; // reports a failed login to that user
+    bool has_password = false;     // proved by the registration request
     bool certified = false;
 };
 
-// What a user lets the endpoint hear in the confirm of its registration.
+// Contents of the registration confirm, as given by the gatekeeper user.
 struct client_confirm {
     packet aliases;
     ucs2_text gatekeeper_id;
@@ -60,28 +61,30 @@ public:
     const client_place& place;
     const client_request& request() const { return request_; }
     const client_login& login() const { return login_; }
-    const packet& aliases() const { return confirm_.aliases; } // that its user has given it
+    const packet& aliases() const { return confirm_.aliases; } // given by its user
     h235_credentials credentials() const;
-    transport_address gatekeeper_call_address() const; // where it is to call
+    transport_address gatekeeper_call_address() const; // to which it must send its calls
     void log(std::string_view what, std::string_view reason = {}) const;
 
-    // ---- Its steps
+    // ---- Steps of a registration
 
     state now() const { return now_; }
     bool is_registered() const { return now_ == state::registered; }
     void begin_discovery(const ucs2_text& gatekeeper_id, packet aliases);
-    // A user has confirmed its discovery; it is to register soon, and is discovered until then.
+    // A user has confirmed the discovery. The endpoint must register soon, and counts as discovered
+    // until then.
     void discovered(client_login login, const transport_address& answer_to, uint16_t number);
     bool is_discovered() const { return discovered_; }
     void begin_registration(client_request said);
     void identified(bool by_password, bool by_certificate);
-    // Of a proved request. An endpoint numbers its own in their order; a response has our number.
+    // For authenticated requests only. An endpoint numbers its requests in order; a response has
+    // our number.
     void note_request(const ras_message& request);
-    bool is_news(const ras_message& message) const; // and no earlier one that comes again
+    bool is_news(const ras_message& message) const; // false for a replay of an earlier message
     void registered(client_confirm confirm);
     void note_alive() { seen_alive_ = true; } // since it has registered
     bool seen_alive() const { return seen_alive_; }
-    bool keep_alive(const std::string& product); // true: that is another one than before
+    bool keep_alive(const std::string& product); // true: the product has changed
     void unregister();
     void released() { now_ = state::released; }
 
@@ -93,7 +96,7 @@ public:
 
     client_watch& watch() { return watch_; }
     vendor_channel& vendor() { return vendor_.channel(); }
-    void on_timeout(const p_timer& expired); // may delete this
+    void on_timeout(const p_timer& expired); // may delete this object
 
 private:
     void log_request(std::string_view what) const;
@@ -103,7 +106,7 @@ private:
     client_request request_;
     client_login login_;
     bool discovered_ = false;
-    transport_address answer_to_; // the confirm of its discovery
+    transport_address answer_to_; // destination of the discovery confirm
     bool seen_alive_ = false;
     uint16_t last_request_ = 0;
     client_confirm confirm_;

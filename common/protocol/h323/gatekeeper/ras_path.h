@@ -1,4 +1,4 @@
-// The way on which a RAS message has reached the gatekeeper, and its answer goes back.
+// The path on which a RAS message reached the gatekeeper. The answer takes it back.
 #pragma once
 
 #include "common/os/event.h"

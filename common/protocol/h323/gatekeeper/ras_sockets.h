@@ -1,5 +1,4 @@
-// How the messages of a gatekeeper go out: by datagram sockets of its own, or a signalling
-// connection.
+// Sends the messages of a gatekeeper, through its own datagram sockets or a signalling connection.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -10,22 +9,22 @@
 
 namespace tarv_os {
 
-// The events of the sockets go to the owner.
+// Socket events go to the owner.
 class ras_sockets {
 public:
     ras_sockets(serial& owner, h323& provider) : owner_(owner), provider_(provider) {}
     ~ras_sockets();
 
     void open();
-    void receive_next(const serial* from); // nothing for another serial
+    void receive_next(const serial* from); // ignores other serials
 
-    uint16_t next_number() { // of an own request
+    uint16_t next_number() { // for our own requests
         return last_number_ = next_ras_number(last_number_);
     }
     packet encode(uint16_t number, const ras_body& body, const h235_credentials& credentials) const;
     void send(const ras_path& path, packet message);
 
-    ip_addr own_address(const ip_addr& peer) const; // towards that one
+    ip_addr own_address(const ip_addr& peer) const; // for reaching this peer
     uint16_t ras_port() const { return ras_ ? ras_->local_port : 0; }
 
 private:
@@ -40,7 +39,7 @@ private:
     serial& owner_;
     h323& provider_;
     std::vector<opened> all_;
-    serial_ptr<socket> ras_; // those that send
+    serial_ptr<socket> ras_; // used for sending
     serial_ptr<socket> ras6_;
     uint16_t last_number_ = 0;
 };

@@ -1,5 +1,5 @@
-// The gatekeeper's part in discovery, registration and unregistration. What it doesn't accept it
-// mostly leaves unanswered.
+// The gatekeeper's side of discovery, registration and unregistration. Most requests that it
+// doesn't accept remain unanswered.
 #include "common/lib/str.h"
 #include "common/protocol/h323/gatekeeper/h323_gk_user.h"
 #include "common/protocol/h323/gatekeeper/h323_ras.h"
@@ -11,7 +11,7 @@ namespace tarv_os {
 
 using question = user_questions::kind;
 
-// What an endpoint says of its address is believed only from this device itself.
+// The address claimed in a request is trusted only if the request comes from this device.
 static ras_path requester_path(const transport_address& claimed, ras_path path) {
     if (ip_addr_is_loopback(path.remote.ip))
         path.remote = {claimed.ip, claimed.port ? claimed.port : path.remote.port};
@@ -24,7 +24,8 @@ static packet aliases_and_prefixes(packet aliases, const endpoint_description& e
     return aliases;
 }
 
-// Devices of the own make have a certificate like "IP200-01-02-03", and their MAC address as alias.
+// Devices of the same vendor have a certificate like "IP200-01-02-03", and their MAC address as
+// alias.
 static bool names_device(std::string_view certified, std::string_view alias) {
     constexpr size_t tail = 9;
     if (!certified.starts_with("IP") || certified.size() < 2 + tail)
@@ -39,7 +40,7 @@ static bool names_device(std::string_view certified, std::string_view alias) {
     return str::equal_nocase(mac, alias);
 }
 
-// Users take the first name for the one who logs in.
+// Users take the first H.323 name as the one that logs in.
 static bool certifies_first_name(const text& certified, const packet& aliases) {
     for (const alias_entry& alias : alias_list_entries(aliases)) {
         if (alias.type != alias_type::h323)
@@ -52,7 +53,8 @@ static bool certifies_first_name(const text& certified, const packet& aliases) {
 
 // ---- Discovery
 
-// That many endpoints may be about to register. Anybody can ask, and in any name.
+// Enough for endpoints that are about to register. The number is limited since anybody can send a
+// discovery, under any name.
 constexpr size_t most_discoveries = 2000;
 
 void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
@@ -61,7 +63,7 @@ void h323_ras::on(const ras::gatekeeper_request& grq, const received& in) {
     ras_path path = requester_path(grq.ras_address, in.path);
     packet aliases = aliases_and_prefixes(grq.aliases, grq.endpoint);
     h323_ras_client* known = clients_.find(path.remote, path.connection);
-    // Anybody can have asked from there in another name, whose password wouldn't fit.
+    // The earlier discovery may have been for another name, with another password.
     if (known && known->is_discovered() && !aliases.equal(known->request().aliases))
         release(*std::exchange(known, nullptr));
     if (known) {
@@ -108,8 +110,8 @@ static client_request read_request(const ras::registration_request& rrq, const r
     return request;
 }
 
-// False when the endpoint needs what we lack. One behind a NAT can be called only through a
-// connection that it keeps open.
+// False if the endpoint requires a feature that we lack. An endpoint behind a NAT can be called
+// only through a connection that it keeps open.
 static bool grant_features(uint32_t& features, const ras_path& path, bool behind_nat) {
     const bool known = !(features & ras_feature::required & ~ras_feature::known);
     features &= ras_feature::known;
@@ -147,8 +149,8 @@ void h323_ras::on(const ras::registration_request& rrq, const received& in) {
     check_and_offer(*client, feature_missing, in);
 }
 
-// The same request again has lost its confirm. Any other ends what was there, and its repetition
-// registers afresh.
+// If the same request comes again, its confirm was lost, so send it again. Any other request ends
+// the existing registration, and its retransmission registers again.
 void h323_ras::register_again(h323_ras_client& known, const packet& aliases, const received& in) {
     if (known.seen_alive() || in.path.remote != known.place.path.remote ||
         !aliases.equal(known.request().aliases)) {
@@ -161,9 +163,9 @@ void h323_ras::register_again(h323_ras_client& known, const packet& aliases, con
     }
 }
 
-// Endpoints needn't know the time, so their tokens never grow old: whoever has overheard one could
-// register with it from elsewhere, or end the registration in its name. None when it is wrong.
-// Where there is no password each request is as good as the first.
+// Endpoints needn't know the time, so their tokens never expire. An eavesdropper could use one to
+// register from elsewhere, or to end the registration, so known proofs are remembered. None if the
+// proof is wrong. Without a password, each request counts as the first.
 std::optional<proof_memory::shown> h323_ras::proof_of(const h323_ras_client& client,
                                                       const received& in) {
     const octets& password = client.login().password;
@@ -227,7 +229,7 @@ void h323_ras::on(const ras::unregistration_request& urq, const received& in) {
 void h323_ras::on(const ras::unregistration_confirm&, const received& in) {
     const transport_address& source = in.path.remote;
     h323_ras_client* client = clients_.find(source, in.path.connection);
-    if (!client && ip_addr_is_loopback(source.ip)) // it has claimed the device's own address
+    if (!client && ip_addr_is_loopback(source.ip)) // it registered with the device's own address
         client = clients_.find({sockets_.own_address(source.ip), source.port}, in.path.connection);
     if (client && client->now() == h323_ras_client::state::unregistering &&
         client->watch().is_last_request(in.message.number) &&

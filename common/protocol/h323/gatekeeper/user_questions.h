@@ -1,4 +1,4 @@
-// The discoveries and registrations on which a user of the gatekeeper has yet to decide.
+// Discoveries and registrations that a gatekeeper user has yet to decide.
 #pragma once
 
 #include "common/protocol/h323/gatekeeper/client_refusal.h"
@@ -15,12 +15,12 @@ public:
     struct question {
         kind of;
         const h323_gk_user* to;
-        h323_ras_client* about; // which waits for the answer, also when it is released
+        h323_ras_client* about; // kept until the answer, even if released
         uint16_t number;        // of its request
-        client_refusal refusal; // by those who were asked before
+        client_refusal refusal; // by users asked before
     };
 
-    context_t add(question asked); // its handle
+    context_t add(question asked); // returns its handle
     std::optional<question> take(kind of, const h323_gk_user& by, context_t handle);
 
     bool are_too_many(kind of) const;
@@ -31,7 +31,7 @@ private:
     context_t last_handle_ = 0;
     std::unordered_map<context_t, question> open_;
     std::array<int, 2> count_{};         // of each kind
-    std::multiset<const void*> parties_; // the user and the client of each
+    std::multiset<const void*> parties_; // user and client of each question
 };
 
 } // namespace tarv_os

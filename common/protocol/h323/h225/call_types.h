@@ -1,5 +1,5 @@
-// The user-user information of H.225.0 call signalling (version 5). The number of a type's
-// extension additions is on the wire, those that we don't use included.
+// The user-user information of H.225.0 call signalling (version 5). The encoding contains the
+// number of a type's extension additions, so those that we don't use are declared, too.
 #pragma once
 
 #include "common/protocol/h323/h225/feature_types.h"
@@ -67,7 +67,7 @@ struct Setup_UUIE : asn1_sequence {
     asn1_int hopCount{this, "hopCount", 5};
 };
 
-// How CALL PROCEEDING and ALERTING begin.
+// The common beginning of CALL PROCEEDING and ALERTING.
 struct Answer_UUIE : asn1_sequence {
     using asn1_sequence::asn1_sequence;
     ProtocolIdentifier protocolIdentifier{this};

@@ -21,7 +21,7 @@ struct address_and_port : asn1_sequence {
 };
 using IpAddress = address_and_port<4>;
 // The published type has an extension bit, which our devices in the field neither send nor expect.
-// Where the address then begins an octet too early, other makers' equipment can't read it.
+// Where this shifts the address by an octet, devices of other vendors can't read it.
 using Ip6Address = address_and_port<16>;
 
 struct TransportAddress : asn1_choice {
@@ -33,7 +33,7 @@ struct TransportAddress : asn1_choice {
     asn1_extension_marker more{this};
 
     void put(asn1_context& context, const transport_address& address) const;
-    transport_address get(const asn1_context& context) const; // unspecified unless it is one of IP
+    transport_address get(const asn1_context& context) const; // unspecified if not an IP address
 };
 
 struct NumberDigits : asn1_ia5_string {
@@ -80,15 +80,15 @@ struct AliasAddress : asn1_choice {
 
     // Each is empty when the alias is of another kind.
     std::string_view get_digits(const asn1_context& context) const;
-    std::u16string_view get_name(const asn1_context& context) const; // without a zero at its end
+    std::u16string_view get_name(const asn1_context& context) const; // without a trailing zero
 };
 
 struct SeqOfAliasAddress : asn1_list<AliasAddress> {
     SeqOfAliasAddress(asn1_place place, const char* name, const char* item_name = "aliasAddress")
         : asn1_list(place, name, item_name) {}
 
-    // From and to an alias list (voip/alias_list.h), which has only digits and names. What an alias
-    // can't hold is left out; an optional list that is then empty is not put at all.
+    // Converts to and from an alias list (voip/alias_list.h), which has only digits and names.
+    // Aliases that don't fit are left out. An optional list that would be empty isn't written.
     void put_aliases(asn1_context& context, const packet& aliases) const;
     packet get_aliases(asn1_context& context) const;
 };
@@ -118,11 +118,11 @@ struct NonStandardParameter : asn1_sequence {
     NonStandardIdentifier nonStandardIdentifier{this, "nonStandardIdentifier"};
     asn1_octet_string data{this, "data"};
 
-    void put_own(asn1_context& context, const packet& octets) const; // under the own identity
+    void put_own(asn1_context& context, const packet& octets) const; // under our vendor's identity
     h221_identity get_maker(const asn1_context& context) const;
 };
 
-// ---- What an endpoint is
+// ---- Description of an endpoint
 
 struct VendorIdentifier : asn1_sequence {
     using asn1_sequence::asn1_sequence;

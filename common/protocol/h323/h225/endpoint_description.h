@@ -1,4 +1,4 @@
-// What an endpoint says of itself in RAS and in its calls.
+// An endpoint's description of itself in RAS and in call signalling.
 #pragma once
 
 #include "common/protocol/h323/h323_vendor.h"
@@ -9,8 +9,8 @@
 namespace tarv_os {
 
 struct vendor_description {
-    // This device. Without a text for the product it is made of the device's names and of what the
-    // last update has left in the variables.
+    // Describes this device. Without `product`, its text consists of the device's names and of
+    // marks that the last update has left in the variables.
     static vendor_description own(const char* product);
 
     h221_identity maker;

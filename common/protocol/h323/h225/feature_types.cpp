@@ -14,7 +14,7 @@ static void put_standard(asn1_context& context, const GenericIdentifier& id, int
     id.choose(context, id.standard).put_int(context, number);
 }
 
-// The list's one element, with a parameter for each of the numbers.
+// Writes a list of one element, with one parameter for each number.
 template <class Fill>
 static void put_feature(asn1_context& context, const SeqOfGenericData& list, int feature,
                         const std::vector<int>& numbers, Fill fill) {
@@ -59,7 +59,7 @@ uint8_t SeqOfGenericData::get_efc(asn1_context& context) const {
     return bits;
 }
 
-// The standard has parameter 1, our devices in the field 0. On receipt any will do.
+// The standard uses parameter 1, our devices in the field use 0. Either is accepted.
 void SeqOfGenericData::put_ras(asn1_context& context, const packet& message) const {
     put_feature(context, *this, feature_ras, {0}, [&](const Content& content) {
         content.choose(context, content.raw).put_packet(context, message);

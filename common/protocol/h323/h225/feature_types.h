@@ -1,4 +1,4 @@
-// The generic data of H.225.0, in which features (H.460) are announced and used.
+// The generic data of H.225.0, which announce and use features (H.460).
 #pragma once
 
 #include "common/protocol/h323/h225/common_types.h"
@@ -49,17 +49,18 @@ struct GenericData : asn1_sequence {
     asn1_extension_marker more{this};
 };
 
-// Contexts with a user value have the published layout.
+// The published layout is used in contexts whose `user` isn't 0.
 struct SeqOfGenericData : asn1_sequence_of {
     using asn1_sequence_of::asn1_sequence_of;
     GenericData seq{this, "seq", GenericData::older};
     GenericData seqx{this, "seqx", GenericData::published};
 
-    // Extended fast connect (H.460.6): bit n is parameter n + 1. No bits are no element.
+    // Extended fast connect (H.460.6): bit n is parameter n + 1. Without bits, no element is
+    // written.
     void put_efc(asn1_context& context, uint8_t bits) const;
     uint8_t get_efc(asn1_context& context) const;
 
-    // A RAS message (H.460.17); none without one.
+    // A RAS message (H.460.17); empty if there is none.
     void put_ras(asn1_context& context, const packet& message) const;
     packet get_ras(asn1_context& context) const;
 };

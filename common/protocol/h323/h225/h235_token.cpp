@@ -14,7 +14,7 @@ bool h235_tokens::prove(const packet& message, byte_view key) const {
 }
 
 std::string h235_tokens::proof(const packet& message, byte_view key) const {
-    std::string copy = message.str(); // a packet shares its bytes, perhaps with its sender
+    std::string copy = message.str(); // the packet may share its bytes with others
     for (const int position : hash_positions) {
         std::string hash = copy.substr(position, sizeof(h235_hash));
         std::fill_n(&copy[position], hash.size(), '\0');

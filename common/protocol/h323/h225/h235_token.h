@@ -8,7 +8,7 @@ namespace tarv_os {
 
 using h235_hash = std::array<uint8_t, 12>;
 
-// What a sender signs with. Without a key its messages have no token.
+// Credentials for signing. Without a key, messages have no token.
 struct h235_credentials {
     octets key;
     ucs2_text sender;   // sendersID
@@ -18,16 +18,16 @@ struct h235_credentials {
 // Writes the hash into its place in the message, which still holds zeros.
 void h235_sign(std::span<uint8_t> message, size_t hash_position, byte_view key);
 
-// The tokens of a message that was received.
+// The tokens of a received message.
 struct h235_tokens {
-    // Whether one of them was made with this key. A message without tokens proves the empty key.
+    // Whether one of them was made with this key. Without tokens, only an empty key is proved.
     bool prove(const packet& message, byte_view key) const;
-    // The hash that was made with it, which no other message has; empty without one.
+    // The hash made with this key, which is unique to the message; empty if there is none.
     std::string proof(const packet& message, byte_view key) const;
 
     int count = 0;                   // of all kinds
     std::vector<int> hash_positions; // in the message
-    ucs2_text sender;                // these two as the first hashed one says
+    ucs2_text sender;                // these two are from the first hashed token
     uint32_t time = 0;               // in seconds, by the sender's clock
 };
 

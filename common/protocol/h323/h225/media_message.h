@@ -1,4 +1,4 @@
-// What a Q.931 message says about media.
+// Media information in a Q.931 message.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -13,11 +13,11 @@ enum : uint8_t {
     proposal = 1,
     close = 2,
     request = 4,
-    feature = 14, // what one who has it announces
+    feature = 14, // announced by a side that supports it
 };
 }
 
-// In either direction. Zero and empty are absent.
+// For both directions. Zero or empty means absent.
 struct h323_media_message {
     packet_list fast_start;
     bool fast_connect_refused = false;
@@ -27,10 +27,10 @@ struct h323_media_message {
     ip_addr h245_addr;
     uint16_t h245_port = 0;
 
-    // Only in what is sent.
+    // Only in sent messages.
     bool symmetric_operation = false;
 
-    // Only in what is received.
+    // Only in received messages.
     enum class carrier : uint8_t { other, connect, facility };
     carrier in = carrier::other;
     bool tunneling = false;

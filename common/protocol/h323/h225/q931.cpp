@@ -76,7 +76,7 @@ std::string q931_message::proof(h235_tokens of_user_user, byte_view key) const {
     if (element == elements_.end() || key.empty())
         return {};
     for (int& position : of_user_user.hash_positions)
-        position += static_cast<int>(element->begin) + 1; // behind the protocol discriminator
+        position += static_cast<int>(element->begin) + 1; // after the protocol discriminator
     return of_user_user.proof(packet(octets_), key);
 }
 

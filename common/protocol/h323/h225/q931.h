@@ -1,4 +1,4 @@
-// The messages of Q.931 as H.225.0 uses them, and as QSIG travels inside those.
+// Q.931 messages as used by H.225.0, and by QSIG tunnelled in it.
 #pragma once
 
 #include "common/protocol/h323/h225/user_user.h"
@@ -45,7 +45,7 @@ enum class q931_ie : uint16_t {
     hlc = 0x7d,
     user_user = 0x7e,
     sending_complete = 0xa1,
-    own_extension = 0x532, // known only to devices of the own make
+    own_extension = 0x532, // known only to devices of the same vendor
 };
 
 struct q931_reference {
@@ -55,18 +55,18 @@ struct q931_reference {
 };
 constexpr q931_reference q931_dummy_reference{.length = 0};
 
-// A message that was received, with those of its elements that are whole and in their order.
+// A received message, with its elements that are complete and in order.
 class q931_message {
 public:
-    // None when it ends inside its header, or its call reference has more than two octets.
+    // None if it ends inside its header, or its call reference has more than two octets.
     static std::optional<q931_message> parse(const packet& received);
 
     bool has(q931_ie id) const;
-    byte_view first(q931_ie id) const; // the contents; null data without such an element
+    byte_view first(q931_ie id) const; // the contents; null data if there is no such element
     packet_list all(q931_ie id) const;
-    packet user_user() const; // without its protocol discriminator; none without one
-    // The hash in the tokens of that, when it was made with the key, over the whole message; else
-    // empty.
+    packet user_user() const; // without its protocol discriminator; empty if there is none
+    // The hash in the tokens of the user-user element, if it was made with this key over the whole
+    // message; else empty.
     std::string proof(h235_tokens of_user_user, byte_view key) const;
 
     q931_reference reference;
@@ -90,13 +90,13 @@ class q931_writer {
 public:
     q931_writer(q931_type type, q931_reference reference);
 
-    // Empty contents, and such as no element can hold, are left out.
+    // Leaves out empty contents, and those that don't fit into an element.
     q931_writer& add(q931_ie id, byte_view contents);
     q931_writer& add_all(q931_ie id, const packet_list& contents);
     q931_writer& add_sending_complete();
     q931_writer& add_user_user(const encoded_user_user& element);
 
-    // None when its user-user element couldn't be written. The key signs the token in there.
+    // Empty if the user-user element can't be written. The key signs the token in that element.
     packet finish(byte_view key = {});
 
 private:
@@ -105,7 +105,7 @@ private:
     bool failed_ = false;
 };
 
-// A RAS message as it travels on a signalling connection (H.460.17).
+// Wraps a RAS message for a signalling connection (H.460.17).
 packet q931_with_ras(packet ras, bool trace);
 
 } // namespace tarv_os

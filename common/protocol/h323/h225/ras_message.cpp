@@ -9,7 +9,7 @@ namespace {
 
 using namespace h225;
 
-// ---- What several messages have
+// ---- Shared by several messages
 
 void put_one(asn1_context& c, const TransportAddresses& list, const transport_address& address) {
     list.put(c, 1);
@@ -62,8 +62,8 @@ ras::call_names get_call(asn1_context& c, const auto& m, const asn1_boolean& ans
             conference, get_guid(m.callIdentifier.guid, c).value_or(conference), answered.get(c)};
 }
 
-// ---- Each kind of message: its descriptor, and how its values are put and read. Those of a list
-// that are read without a loop belong to its first element.
+// ---- Each kind of message: its descriptor, and functions to write and read its values. Components
+// of a list that are read without a loop belong to its first element.
 
 template <class Body>
 struct form;
@@ -343,7 +343,7 @@ struct form<ras::vendor_message> : form_without_values {
     static constexpr auto& m = RasMessage.nonStandardMessage;
 };
 
-// ---- Whole messages. Version, bandwidth and own data are the same in all that have them.
+// ---- Whole messages. Version, bandwidth and own data are handled here for all kinds.
 
 template <class Body>
 packet encode_ras(uint16_t number, const Body& body, const h235_credentials& credentials,

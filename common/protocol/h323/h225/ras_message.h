@@ -1,5 +1,5 @@
 // The messages between an endpoint and its gatekeeper, as plain values. Aliases are alias lists
-// (voip/alias_list.h), `own_data` the non-standard data of the own make.
+// (voip/alias_list.h). `own_data` is our vendor's non-standard data.
 #pragma once
 
 #include "common/os/kernel.h"
@@ -56,7 +56,7 @@ struct registration_request {
 struct registration_confirm {
     uint8_t version = 0;
     packet own_data;
-    h221_identity maker; // of the non-standard data that were received
+    h221_identity maker; // of the received non-standard data
     transport_address call_address;
     packet aliases;
     ucs2_text gatekeeper_id;
@@ -69,7 +69,7 @@ struct registration_confirm {
 struct registration_reject {
     enum : uint8_t { undefined = 6, security_denial = 11, feature_not_supported = 16 };
     uint8_t version = 0;
-    uint8_t reason = undefined; // up to 71: those that no standard has travel as extensions
+    uint8_t reason = undefined; // up to 71; reasons outside the standard are sent as extensions
     std::optional<alternate_gatekeeper> alternate;
 };
 
@@ -81,12 +81,12 @@ struct unregistration_request {
 
 struct unregistration_confirm {};
 
-// How an endpoint names one of its calls.
+// An endpoint's identification of one of its calls.
 struct call_names {
     ucs2_text endpoint_id;
     uint16_t reference = 0;
     guid conference_id{};
-    guid call_id{}; // of an endpoint that has none: the conference's
+    guid call_id{}; // or the conference's, if the endpoint sends none
     bool answered = false;
 };
 
@@ -151,22 +151,24 @@ using ras_body =
                  ras::bandwidth_confirm, ras::disengage_request, ras::disengage_confirm,
                  ras::disengage_reject, ras::info_request, ras::info_response, ras::vendor_message>;
 
-// Of the next request. In the message they begin at 0, and the published ones end at 65534.
+// Number of the next request. Numbers are one less than in the standard, so 65534 is the highest.
 constexpr uint16_t next_ras_number(uint16_t last) {
     return last % 65534 + 1;
 }
 
-// Signed, unless it belongs to the discovery, which has no tokens. None when it can't be written.
+// Signs the message, unless it belongs to the discovery, which has no tokens. Empty if the message
+// can't be encoded.
 packet ras_encode(uint16_t number, const ras_body& body, const h235_credentials& credentials = {},
                   bool trace = false);
 
-// A message that was received.
+// A received message.
 struct ras_message {
-    // A gatekeeper, whom anybody may ask, keeps only so much room for a message.
+    // Unauthenticated senders can reach a gatekeeper, so it limits the memory for decoding a
+    // message.
     enum class room : uint8_t { as_needed, limited };
 
-    // None for a kind that nobody here handles. Also for one that is malformed or has octets
-    // behind its end, which the debug output tells.
+    // None if this kind isn't handled. Also none if the message is malformed or has trailing
+    // octets, which the debug output reports.
     static std::optional<ras_message> decode(const packet& octets, room for_values, bool trace);
 
     bool proves(byte_view key) const { return tokens.prove(octets, key); }

@@ -1,5 +1,5 @@
-// The RAS messages of H.225.0 (version 5). The number of a type's extension additions is on the
-// wire, those that we don't use included.
+// The RAS messages of H.225.0 (version 5). The encoding contains the number of a type's extension
+// additions, so those that we don't use are declared, too.
 #pragma once
 
 #include "common/protocol/h323/h225/security_types.h"
@@ -11,13 +11,13 @@ struct TransportAddresses : asn1_list<TransportAddress> {
         : asn1_list(place, name, "transportAddress") {}
 };
 
-// How all messages but the InfoRequestResponse begin.
+// The common beginning of all messages but InfoRequestResponse.
 struct Numbered : asn1_sequence {
     using asn1_sequence::asn1_sequence;
     asn1_int16 requestSeqNum{this, "requestSeqNum"};
 };
 
-// And those of discovery and registration.
+// The common beginning of discovery and registration messages.
 struct Versioned : Numbered {
     using Numbered::Numbered;
     ProtocolIdentifier protocolIdentifier{this};
@@ -309,7 +309,7 @@ struct DisengageRequest : Numbered {
     asn1_boolean answeredCall{this, "answeredCall"};
 };
 
-// The published type has its nonStandardData in the root. Nobody here sends or handles it.
+// As published, nonStandardData is in the root. This stack neither writes nor reads it.
 struct DisengageReject : Numbered {
     enum { notRegistered };
     using Numbered::Numbered;

@@ -29,8 +29,8 @@ void CryptoTokens::put_token(asn1_context& context, const h235_credentials& cred
     clear.put(context);
     clear.tokenOID.put(context, h235_oid(5));
     clear.timestamp.put_int(context, static_cast<int32_t>(kernel::get_date()));
-    constexpr uint32_t positive =
-        0x7fffffff; // all larger ones are -1 to some peers, and so replays
+    // Some peers read larger numbers as -1, and take them for replays.
+    constexpr uint32_t positive = 0x7fffffff;
     clear.random.put_int(context, static_cast<int32_t>(kernel::get_random() & positive));
     clear.generalID.put(context, credentials.receiver);
     clear.sendersID.put(context, credentials.sender);

@@ -6,11 +6,11 @@
 
 namespace tarv_os::h225 {
 
-// Of a gatekeeper or an endpoint.
+// Identifier of a gatekeeper or an endpoint.
 struct Identifier : asn1_word_string {
     Identifier(asn1_place place, const char* name) : asn1_word_string(place, name, 1, 128, 7) {}
 
-    void put(asn1_context& context, std::u16string_view id) const; // cut to fit; not an empty one
+    void put(asn1_context& context, std::u16string_view id) const; // cut to fit; skipped if empty
 };
 
 struct H235_Params : asn1_sequence {
@@ -82,9 +82,10 @@ struct CryptoH323Token : asn1_choice {
 struct CryptoTokens : asn1_list<CryptoH323Token> {
     explicit CryptoTokens(asn1_place place) : asn1_list(place, "cryptoTokens", "cryptoTokens") {}
 
-    // One hashed token whose hash is still zeros; nothing without a key.
+    // Writes one hashed token, whose hash is zero until the message is signed. Writes nothing
+    // without a key.
     void put_token(asn1_context& context, const h235_credentials& credentials) const;
-    int hash_position(const asn1_context& context) const; // in what was written; -1 without one
+    int hash_position(const asn1_context& context) const; // in the encoded message; -1 if absent
     h235_tokens get_tokens(asn1_context& context) const;
 };
 

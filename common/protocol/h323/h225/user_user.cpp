@@ -13,7 +13,7 @@ oid qsig_protocol() {
     return oid_make(1, 3, 12, 9);
 }
 
-// Calls with_body(descriptor), unless the body is one without contents.
+// Calls with_body(descriptor), unless the body has no contents.
 template <class With>
 void visit_body(h225_body body, With with_body) {
     const H323_MESSAGE_BODY& bodies = h323_UserInformation.h323_uu_pdu.h323_message_body;
@@ -193,7 +193,7 @@ private:
     const h323_media_message& media_;
 };
 
-// Enough for the octets that it will have.
+// Upper estimate of the encoded size.
 int room_for(const user_user& element) {
     int octets = 400 + element.own_data.length() + element.ras.length();
     for (const packet_list* list :
@@ -270,7 +270,7 @@ private:
             to_.source_address = setup.sourceCallSignalAddress.get(context_);
         to_.call_independent = setup.conferenceGoal.get_int(context_) ==
                                Setup_UUIE::callIndependentSupplementaryService;
-        to_.can_overlap_send = // a peer too old to say so may still send more digits
+        to_.can_overlap_send = // older peers can't tell, but may still send more digits
             !setup.canOverlapSend.is_present(context_) || setup.canOverlapSend.get(context_);
         if (const auto held = get_number(setup.hopCount))
             to_.hop_count = *held + 1;
@@ -306,7 +306,7 @@ private:
                               lists.supportedFeatures.get_efc(context_);
     }
 
-    // The first of each kind.
+    // Takes the first alias of each kind.
     h225_party get_party(const SeqOfAliasAddress& aliases) const {
         h225_party party;
         aliases.get_all(context_, [&](const AliasAddress& alias) {

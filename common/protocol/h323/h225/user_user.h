@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// In the order of their alternatives.
+// In the order of the ASN.1 alternatives.
 enum class h225_body : uint8_t {
     setup,
     call_proceeding,
@@ -42,7 +42,7 @@ struct h225_party {
 // How generic data are laid out: older firmware differs from the standard.
 enum class generic_layout : bool { older, published };
 
-// A body takes the values for which it has a field. What is empty or none is absent.
+// Each body uses the values that it has fields for. Empty values are absent.
 struct user_user {
     h225_body body = h225_body::empty;
     uint8_t version = 0; // of H.225.0
@@ -50,36 +50,36 @@ struct user_user {
     std::optional<call_identifier> conference_id;
     endpoint_description endpoint; // of the sender
     h225_party source;
-    h225_party destination;              // in an answer: who rings, or who has answered
+    h225_party destination;              // in an answer: the alerting or connected party
     std::optional<uint8_t> presentation; // these two as in octet 3a of a number
     std::optional<uint8_t> screening;
     std::optional<uint8_t> reason;
 
     std::optional<transport_address> source_address;
     std::optional<transport_address> destination_address;
-    bool call_independent = false; // the goal of the conference
+    bool call_independent = false; // from the conference goal
     bool can_overlap_send = false;
     std::optional<uint8_t> hop_count; // 1 to 31
 
-    bool voice = false; // it says whether H.245 is tunnelled
+    bool voice = false; // the message then tells whether H.245 is tunnelled
     h323_media_message media;
 
     packet_list h450;
     packet_list qsig;
-    packet own_data; // non-standard data of the own make
+    packet own_data; // our vendor's non-standard data
     packet ras;      // H.460.17
     h235_tokens tokens;
     octets user_data; // the protocol discriminator, then the data
 };
 
 struct encoded_user_user {
-    packet octets;          // none when the element can't be written
+    packet octets;          // empty if the element can't be written
     int hash_position = -1; // of its token, whose hash covers the whole Q.931 message
 };
 encoded_user_user user_user_encode(const user_user& element, generic_layout layout,
                                    const h235_credentials& credentials = {}, bool trace = false);
 
-// None when it is malformed. That, and octets behind its end, are told in the debug output.
+// None if it is malformed. The debug output reports this, and any trailing octets.
 std::optional<user_user> user_user_decode(const packet& octets, generic_layout layout,
                                           bool trace = false);
 

@@ -28,7 +28,7 @@ struct NonStandardParameter_h245 : asn1_sequence {
     asn1_octet_string data{this, "data"};
 
     void put_own(asn1_context& context, byte_view octets) const;
-    byte_view get_own(const asn1_context& context) const; // empty for another maker's
+    byte_view get_own(const asn1_context& context) const; // empty if it is from another vendor
 };
 using NonStandardSeq_h245 = asn1_list<NonStandardParameter_h245>;
 
@@ -290,7 +290,7 @@ struct TerminalCapabilitySet : asn1_sequence {
     asn1_extension_marker more{this};
 };
 
-// ---- What a channel carries
+// ---- Contents of a channel
 
 struct MediaType : choice_or_non_standard {
     using choice_or_non_standard::choice_or_non_standard;
@@ -321,7 +321,7 @@ struct DataType : asn1_choice {
     H235Media h235Media{this, "h235Media"};
 };
 
-// ---- Modes that a terminal asks for
+// ---- Requested modes
 
 struct AudioMode : choice_or_non_standard {
     enum alternative {

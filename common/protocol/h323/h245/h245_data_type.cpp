@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Coders that travel under the own identity, by their number.
+// Codecs that are sent by number, as our vendor's non-standard data.
 static constexpr uint64_t own_audio_forms = coder_bits(coder::g726_40, coder::g726_16) |
                                             coder_bit(coder::xparent) |
                                             coder_bit(coder::switch_pcm);
@@ -26,7 +26,7 @@ enum class form : uint8_t { capability, channel, mode };
 
 // ---- Audio
 
-// A coder whose capability is the number of frames in a packet.
+// A codec whose capability is the number of frames in a packet.
 struct framed_coder {
     uint16_t coder;
     asn1_int8 AudioCapability::*frames;
@@ -65,7 +65,7 @@ uint16_t get_packet_time(const asn1_context& context, const asn1& frames, int fr
     return static_cast<uint16_t>((frames.get_int(context) + 1) * frame_time);
 }
 
-// The first octet of own data is a coder's number, or one of these.
+// The first octet of own data is a codec's number, or one of these.
 enum own_data : uint8_t { sdes_key_data = 0, wrapped_data = 0x80, ice_data = 0x81 };
 
 std::vector<uint8_t> own_coder_data(const h245_media& media, form as) {
@@ -135,7 +135,7 @@ h245_data_type get_audio(const asn1_context& context, const AudioCapability& aud
     return read_own_audio(audio.nonStandard.get_own(context));
 }
 
-// ---- Fax and other data. Bit rates count hundreds.
+// ---- Fax and other data. Bit rates are in units of 100 bit/s.
 
 void put_fax(asn1_context& context, const T38fax& fax, uint16_t number, form as) {
     const bool udp = number == coder::t38udp;
@@ -317,7 +317,7 @@ bool capability_encode(asn1_context& context, const Capability& type,
     return false;
 }
 
-// Only what the peer can receive counts.
+// Only receive capabilities of the peer count.
 h245_capability capability_decode(const asn1_context& context, const Capability& type) {
     using kind = h245_capability::kind;
     for (const auto* audio :

@@ -1,6 +1,6 @@
-// The system's coders in the three forms that H.245 has for them: as a capability, as the data type
-// of a channel and as a mode that is asked for. Writers answer false for a coder without that form,
-// and the message is then of no use.
+// Converts the system's codecs to and from the three forms of H.245: capability, data type of a
+// channel, and requested mode. Writers return false for a codec without that form; the message is
+// then unusable.
 #pragma once
 
 #include "common/protocol/h323/h245/capability_types.h"

@@ -16,7 +16,7 @@ constexpr const IndicationMessage& indication = control_message.indicationMessag
 
 constexpr int first_dynamic_type = 96;
 
-// ---- What a message and an element of fast start share
+// ---- Shared by messages and fast start elements
 
 void put_if(asn1_context& context, const asn1_boolean& flag, std::optional<bool> value) {
     if (value)
@@ -262,7 +262,7 @@ private:
     asn1_context& context_;
 };
 
-// A little more than the octets that it will have.
+// Upper estimate of the encoded size.
 int room_for(const h245_open_channel& channel) {
     size_t size = 128 + channel.h235_key.size();
     if (const auto* ice = std::get_if<h245_ice_data>(&channel.data))
@@ -315,7 +315,7 @@ h245_message get_request(asn1_context& context) {
     if (const auto& m = request.requestChannelClose; m.is_present(context))
         return h245_close_request{channel_of(context, m)};
     if (const auto& m = request.requestMode;
-        m.is_present(context)) // of its lists the first elements
+        m.is_present(context)) // takes the first element of each list
         return h245_mode_request{sequence_of(context, m),
                                  mode_decode(context, m.requestModes.item.item.type)};
     if (const auto& m = request.roundTripDelayRequest; m.is_present(context))

@@ -1,12 +1,12 @@
-// The messages of H.245 as plain values, and the map of this folder, which alone sees their
+// H.245 messages as plain values, and the map of this folder. Only this folder handles their
 // encoding:
 //
 //     capability_types, message_types   the ASN.1 types
-//     h245_data_type                    coders as capabilities, data types and modes
+//     h245_data_type                    codecs as capabilities, data types and modes
 //     h245_message                      whole messages, and the elements of fast start
-//     media_key, ice_description        what travels inside them as octets
+//     media_key, ice_description        contents that are encoded as octets
 //
-// The numbers of channels and of table entries are those on the wire less one.
+// Numbers of channels and table entries are one less than in the standard.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -18,20 +18,20 @@
 
 namespace tarv_os {
 
-// ---- What a channel carries
+// ---- Contents of a channel
 
 struct h245_media {
     uint16_t coder = 0;
-    uint16_t packet_time = 0; // in milliseconds; 0 where the coder's form has none
-    bool silence = false;     // only G.723.1 says that here
-    uint8_t payload_type = 0; // of coders that have no standard form
-    uint8_t h235_suite = 0;   // H.235 protects it with this SRTP suite
+    uint16_t packet_time = 0; // in milliseconds; 0 where the codec's form has none
+    bool silence = false;     // only G.723.1 signals it here
+    uint8_t payload_type = 0; // of codecs that have no standard form
+    uint8_t h235_suite = 0;   // SRTP suite, if protected by H.235
     uint32_t switch_id = 0;   // of the PCM switch: which channel of which device
     guid switch_device{};
     friend bool operator==(const h245_media&, const h245_media&) = default;
 };
 
-// Fast start between devices of the own make also has channels that only carry data themselves.
+// In fast start between devices of the same vendor, some channels only carry data.
 struct h245_sdes_key {
     uint8_t suite = 0;
     octets material;
@@ -62,7 +62,7 @@ struct h245_capability {
     uint32_t bit_rate = 0; // of received fax
 };
 
-// Without a table it pauses the receiver's media.
+// An empty table pauses the receiver's media.
 struct h245_capability_set {
     uint8_t sequence = 0;
     std::vector<h245_capability> table;
@@ -75,7 +75,7 @@ struct h245_capability_ack {
 
 struct h245_capability_request {};
 
-// Whether a capability set can name the coder.
+// Whether a capability set can name the codec.
 bool h245_has_capability(uint16_t coder);
 
 // ---- Master and slave
@@ -100,7 +100,7 @@ struct h245_rtp_parameters {
     std::optional<transport_address> control;
     std::optional<bool> control_guaranteed;
     std::optional<bool> silence;
-    uint16_t payload_type = 0; // travels if it is dynamic
+    uint16_t payload_type = 0; // sent only if it is dynamic
 };
 
 struct h245_open_channel {
@@ -142,7 +142,7 @@ struct h245_close_request_ack {
     uint16_t number = 0;
 };
 
-// ---- The others
+// ---- Other messages
 
 struct h245_mode_request {
     uint8_t sequence = 0;
@@ -165,14 +165,14 @@ struct h245_end_command {};
 
 struct h245_user_input {
     std::string digits;
-    bool as_signal = false; // then it is one digit
+    bool as_signal = false; // true: a single digit
 };
 
 struct h245_not_supported {
     octets returned; // the message that was not understood
 };
 
-struct h245_other {}; // well-formed, and nothing that we act on
+struct h245_other {}; // well-formed, but ignored
 
 using h245_message =
     std::variant<h245_other, h245_capability_set, h245_capability_ack, h245_capability_request,
@@ -182,7 +182,8 @@ using h245_message =
                  h245_mode_ack, h245_delay_request, h245_delay_response, h245_end_command,
                  h245_user_input, h245_not_supported>;
 
-// None for what has no encoding, as a channel or a mode for a coder that H.245 can't name.
+// Empty if the message can't be encoded, such as a channel or mode for a codec that H.245 can't
+// name.
 packet h245_encode(const h245_message& message, bool trace = false);
 std::optional<h245_message> h245_decode(const packet& encoded, bool trace = false);
 

@@ -1,4 +1,4 @@
-// How an SRTP key travels to the peer. Where a key can't be read, the result is none: all zeros.
+// Encoding of SRTP keys for the peer. A key that can't be read is returned as all zeros: no key.
 #pragma once
 
 #include "common/lib/crypto/cipher.h"
@@ -7,12 +7,12 @@
 
 namespace tarv_os {
 
-// With H.235 media security: as the h235Key of a channel (H.235.8). Nothing for no key.
+// With H.235 media security: the h235Key of a channel (H.235.8). Empty if there is no key.
 octets key_encode(const srtp_key& key, const des_block& protection, bool trace = false);
 srtp_key key_decode(byte_view h235_key, uint8_t suite, const des_block& protection,
                     bool trace = false);
 
-// Without it: in an element of fast start, enciphered if the call has a secret.
+// Without H.235 media security: an element of fast start, encrypted if the call has a secret.
 h245_sdes_key sdes_key_encode(const srtp_key& key, byte_view secret);
 srtp_key sdes_key_decode(const h245_sdes_key& element, byte_view secret);
 

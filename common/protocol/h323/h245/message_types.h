@@ -1,5 +1,5 @@
-// The messages of H.245 (version 10). Channel numbers, like all integers, are held less their lower
-// bound.
+// The messages of H.245 (version 10). Channel numbers, like all integers, are stored less their
+// lower bound.
 #pragma once
 
 #include "common/protocol/h323/h245/capability_types.h"
@@ -11,8 +11,8 @@ namespace tarv_os::h245 {
 
 // ---- Addresses
 
-// The published types have an extension bit. It is only missed where the address would begin with a
-// whole octet, which it does in none of our messages.
+// The published types have an extension bit. Leaving it out matters only if the address would start
+// at an octet boundary, which it does in none of our messages.
 template <uint16_t Octets>
 struct network_and_port : asn1_sequence {
     using asn1_sequence::asn1_sequence;
@@ -45,7 +45,7 @@ struct TransportAddress_h245 : asn1_choice {
     asn1_extension_marker more{this};
 
     void put(asn1_context& context, const std::optional<transport_address>& address) const;
-    std::optional<transport_address> get(const asn1_context& context) const; // only those of IP
+    std::optional<transport_address> get(const asn1_context& context) const; // only IP addresses
 };
 
 // ---- Logical channels
@@ -111,7 +111,7 @@ struct EncryptionSync : asn1_sequence {
     asn1_extension_marker more{this};
 };
 
-// How most messages about a channel begin.
+// The common beginning of most messages about a channel.
 struct about_channel : asn1_sequence {
     using asn1_sequence::asn1_sequence;
     asn1_int16 forwardLogicalChannelNumber{this, "forwardLogicalChannelNumber"};

@@ -78,7 +78,8 @@ void map_completion_request(fields& f, fty_event_cc_request& e) {
     f(ccRequestArg.retain_sig_connection, e.retain_signalling);
 }
 
-// The answer is for whichever request has come, whatever its event says.
+// Both requests share one event for the answer. It answers the request that was received, whatever
+// its `no_reply` says.
 operation completion_request(int code, bool no_reply) {
     using request = fty_event_cc_request;
     using answer = fty_event_cc_request_result;
@@ -110,7 +111,7 @@ constexpr auto map_completion_id = [](fields& f, const CcShortArg& arg, auto& e)
         f.result = fields::outcome::no_argument;
 };
 
-// ---- Intrusion. Levels travel as the events have them, though the published type counts from 1.
+// ---- Intrusion. Levels are sent as in the events, though the published type counts from 1.
 
 struct with_level : asn1_sequence {
     using asn1_sequence::asn1_sequence;

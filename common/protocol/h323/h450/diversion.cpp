@@ -75,7 +75,7 @@ const InterrogateDiversionQArgs interrogateDiversionQ{asn1_root, "interrogateDiv
 const asn1_list<IntResult> intResultList{asn1_root, "intResultList", asn1_count{5, 0}, "intResult"};
 const CheckRestrictionArgs checkRestrictionArgs{asn1_root, "checkRestrictionArgs"};
 
-// No operation of this service means anything without its argument.
+// All operations of this service require their argument.
 template <class Type>
 const Type& demanded(fields& f, const Type& argument) {
     if (f.reading() && !argument.is_present(f.context()))
@@ -129,7 +129,7 @@ void map_check_result(fields& f, fty_event_diversion_checkrestriction_result&) {
         dummy.choose(f.context(), dummy.extensionSeq);
 }
 
-// ---- A call that is diverted
+// ---- Diverted calls
 
 struct PartySubaddress : asn1_choice {
     struct UserSpecificSubaddress : asn1_sequence {
@@ -163,7 +163,7 @@ struct CallReroutingArgs : asn1_sequence {
     asn1_extension_marker more{this};
 };
 
-// Leg 1 may lack the redirecting party, leg 4 may not.
+// The redirecting party is optional in leg 1, and mandatory in leg 4.
 template <int Leg>
 struct nominating_leg : asn1_sequence {
     using asn1_sequence::asn1_sequence;
@@ -205,7 +205,7 @@ const DivertingLegInformation2Args divertingLegInformation2{asn1_root, "divertin
 const DivertingLegInformation3Args divertingLegInformation3{asn1_root, "divertingLegInformation3"};
 const nominating_leg<4> divertingLegInformation4{asn1_root, "divertingLegInformation4"};
 
-// It travels as the event has it, though the published type counts from 1.
+// The counter is sent as in the event, though the published type counts from 1.
 template <class T>
 void map_counter(fields& f, const asn1_int& type, T& counter) {
     counter = std::min<T>(counter, 15);
@@ -225,7 +225,7 @@ void map_reroute(fields& f, fty_event_diversion_callreroute& e) {
     f(arg.originalCalledNr, e.original_called);
 }
 
-// Its success shows by the release of the call; of a failure the event only says that it is one.
+// Success shows in the release of the call. For a failure the event gives no details.
 message reroute_result() {
     message result = as<fty_event_diversion_callreroute_result>(nullptr, [](fields& f, auto&) {
         f.result = f.reading() ? fields::outcome::refused : fields::outcome::no_value;

@@ -79,7 +79,7 @@ static void put_envelope(asn1_context& context) {
     h4501.serviceApdu.choose(context, ros_apdus).put(context, 1);
 }
 
-// Nearly all APDUs are small; none is longer than an open type can be.
+// Nearly all APDUs are small. None can be longer than an open type.
 packet h450_entity::write(const h450::operation_use& use, const event& facility,
                           uint16_t invoke_id) {
     event values = facility.clone();
@@ -109,7 +109,7 @@ packet h450_entity::encode_invoke(const h450::operation_use& use, const event& f
     return apdu;
 }
 
-// It answers the first of its operations that was invoked, else the last with invoke id 0.
+// Answers the first of its operations that was invoked, else the last one, with invoke id 0.
 packet h450_entity::encode_answer(const std::vector<h450::operation_use>& uses,
                                   const event& facility) {
     const auto invoked = std::find_if(uses.begin(), uses.end() - 1, [&](const auto& use) {
@@ -156,7 +156,7 @@ event h450_entity::decode_invoke(asn1_context& context) {
     const auto id = static_cast<uint16_t>(ros.invoke.invokeId.get_int(context));
     if (!facility || !id || !row->result.stands_for)
         return facility;
-    constexpr size_t max_waiting = 100; // the oldest won't be answered any more
+    constexpr size_t max_waiting = 100; // the oldest is unlikely to be answered
     auto& waiting = received_ops_[row->code];
     waiting.emplace_back(new h450_op{id, row->code});
     if (waiting.size() > max_waiting)
@@ -164,7 +164,8 @@ event h450_entity::decode_invoke(asn1_context& context) {
     return facility;
 }
 
-// Older devices of the own make send the id without the octet that keeps it positive.
+// Older devices of the same vendor omit the leading zero octet, so the id arrives as a negative
+// number.
 const h450_op* h450_entity::find_own(int32_t invoke_id) const {
     if (invoke_id < INT16_MIN || invoke_id > UINT16_MAX)
         return nullptr;
@@ -184,7 +185,7 @@ event h450_entity::decode_result(asn1_context& context) {
     return facility;
 }
 
-// The invoke goes on waiting: a result may still follow.
+// The invoke remains open: a result may still follow.
 event h450_entity::decode_error(asn1_context& context) {
     constexpr int unknown_error = 0xffff;
     const h450_op* op = find_own(ros.returnError.invokeId.get_int(context));

@@ -4,7 +4,7 @@
 //     h450_operation   the table of operations
 //     h450_fields      pairs members of events with components, for both directions
 //     h450_types       the envelope and the shared types
-//     the others       a service or a few each: their types, pairs and rows
+//     the others       one or more services each: their types, pairs and rows
 #pragma once
 
 #include "common/voip/signaling.h"
@@ -21,7 +21,7 @@ struct operation_use;
 
 // The sort keys of facility packets that hold an APDU.
 constexpr int32_t h450_standard_key = 1;
-constexpr int32_t h450_vendor_key = 2;    // an operation that only devices of the own make know
+constexpr int32_t h450_vendor_key = 2;    // an operation known only to devices of the same vendor
 int32_t h450_kind_of(const packet& apdu); // one of the two
 
 // An invoke that waits for its answer.

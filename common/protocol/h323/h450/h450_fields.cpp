@@ -21,7 +21,7 @@ bool fields::has(const asn1_sequence& type, bool present) {
 
 // ---- Strings
 
-// A short length field may not reach the upper bound.
+// A short length field may not be able to express the upper bound.
 static size_t room_in(const asn1_string& type) {
     const size_t upper = type.upper ? type.upper : SIZE_MAX;
     const bool in_bits = type.length_form >= 1 && type.length_form <= 8;

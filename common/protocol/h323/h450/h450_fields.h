@@ -12,10 +12,10 @@
 
 namespace tarv_os::h450 {
 
-// The aliases of an address, of each kind the first.
+// The first alias of each kind in an address.
 struct aliases {
     party_number number;       // read from "e164" only
-    party_number typed_number; // read from that or a party number; written as its type asks
+    party_number typed_number; // read from that or a party number; written as its type requires
     std::string private_digits;
     ucs2_text name;
     text url;
@@ -23,8 +23,8 @@ struct aliases {
     uint16_t port = 0;
 };
 
-// What is mandatory is always written, if need be empty; what is optional only where the event has
-// it. Names and texts are cut to what their component can carry. What is absent reads as empty.
+// Mandatory components are always written, if necessary empty; optional ones only if the event has
+// a value. Names and texts are cut to fit. Absent components read as empty.
 class fields {
 public:
     enum class way : uint8_t { read, write };
@@ -45,7 +45,7 @@ public:
                 static_cast<int32_t>(
                     static_cast<std::conditional_t<std::is_same_v<T, char>, uint8_t, T>>(value)));
     }
-    // An optional one that travels if `present` holds, and reads as `absent` otherwise.
+    // An optional component: written if `present` holds. If it is absent, reads as `absent`.
     template <std::integral T>
     void when(bool present, const asn1& type, T& value, std::type_identity_t<T> absent = {}) {
         if (reading() ? type.is_present(context_) : present)
@@ -71,14 +71,14 @@ public:
 
     void operator()(const asn1_word_string& type, ucs2_text& value);
     void operator()(const asn1_word_string& type, text& value);
-    void operator()(const asn1_octet_string& type, octets& value); // is never cut
-    void operator()(const asn1_octet_string& type, packet& value); // nor this
-    enum class zero : uint8_t { none, sent, demanded };            // at the end of the text
+    void operator()(const asn1_octet_string& type, octets& value); // never cut
+    void operator()(const asn1_octet_string& type, packet& value); // likewise
+    enum class zero : uint8_t { none, sent, demanded };            // terminating zero of the text
     void operator()(const asn1_octet_string& type, text& value, zero end);
 
     // ---- Structure
 
-    // Whether the optional SEQUENCE is there; in writing it is if `present` holds.
+    // Whether the optional SEQUENCE is there. When writing, `present` decides.
     bool has(const asn1_sequence& type, bool present);
 
     template <class Item, class Value, class Map>
@@ -92,7 +92,7 @@ public:
         });
     }
 
-    // What becomes of the argument or result as a whole. In reading, `refused` gives no event.
+    // Outcome for the argument or result as a whole. When reading, `refused` gives no event.
     enum class outcome : uint8_t { value, no_value, no_argument, refused };
     outcome result = outcome::value;
 

@@ -1,5 +1,5 @@
-// The operations of H.450 as one table, which the open types, the reader and the writer all
-// consult. Each service's file has its rows, its types and how they pair with its events.
+// The operations of H.450 as one table, used by the open types, the reader and the writer. Each
+// service's file has its rows, its types, and their mapping to events.
 #pragma once
 
 #include "common/protocol/h323/h450/h450_fields.h"
@@ -8,18 +8,18 @@
 
 namespace tarv_os::h450 {
 
-// What the frame of an APDU knows of any event: the members of these names, where it has them.
+// Event members that the frame of an APDU carries, if the event has members of these names.
 struct common_members {
-    uint16_t error = 0; // the code of a returnError and one; 0 for success
+    uint16_t error = 0; // code of a returnError plus one; 0: success
     uint16_t procedure = 0;
 };
 
 // The invoke of an operation, or its answer.
 struct message {
     const asn1* type = nullptr;             // of the argument or result
-    const event_type* stands_for = nullptr; // null: nothing is built from it, and it is never sent
+    const event_type* stands_for = nullptr; // null: never sent, and ignored on receipt
     std::function<event(common_members)> make;
-    std::function<bool(const event&)> fits; // where several operations share the event
+    std::function<bool(const event&)> fits; // if several operations share the event
     std::function<void(fields&, event&)> map;
     common_members (*members_of)(const event&) = nullptr;
     bool has_error = false;
@@ -28,17 +28,17 @@ struct message {
 struct operation {
     enum class invoke_id : uint8_t {
         zero,    // a notification
-        next,    // whose answer is of no interest
+        next,    // the answer is ignored
         awaited, // the answer becomes an event
     };
     int code; // as in Code
     invoke_id id;
     message invoke;
     message result;
-    bool bare_result = false; // it doesn't name the operation
+    bool bare_result = false; // the result doesn't name the operation
 };
 
-const operation* find_operation(std::optional<int> code); // null for none that we know
+const operation* find_operation(std::optional<int> code); // null if unknown
 
 // The rows for an event, in the order of the table.
 struct operation_use {
@@ -47,7 +47,7 @@ struct operation_use {
 };
 std::vector<operation_use> operations_for(const event& e);
 
-// ---- For the rows
+// ---- Helpers for the rows
 
 inline constexpr auto notification = operation::invoke_id::zero;
 inline constexpr auto numbered = operation::invoke_id::next;
@@ -83,7 +83,7 @@ common_members common_members_of(const event& e) {
     return members;
 }
 
-// A message whose value the function pairs with the event. Without a function no value is sent.
+// A message whose value is paired with the event by `map`. Without `map` no value is sent.
 template <class E>
 message as(const asn1* type = nullptr,
            std::type_identity_t<std::function<void(fields&, E&)>> map = {}) {
@@ -97,13 +97,13 @@ message as(const asn1* type = nullptr,
     return made;
 }
 
-// The same for a function that is given the type, as it serves several.
+// The same for a `map` that serves several types, and so is given the type.
 template <class E, std::derived_from<asn1> Type, class Map>
 message as(const Type& type, Map map) {
     return as<E>(&type, [&type, map](fields& f, E& e) { map(f, type, e); });
 }
 
-// The message stands for those events whose member has that value.
+// Restricts the message to events whose member has this value.
 template <class E, class T>
 message where(T E::*member, std::type_identity_t<T> value, message general) {
     general.fits = [=](const event& e) { return e.as<E>()->*member == value; };

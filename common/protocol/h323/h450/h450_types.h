@@ -1,6 +1,5 @@
 // The envelope of H.450.1 and the types that the services share. Each service has its own types in
-// its file. Where they differ from the published ones, they are what our devices in the field
-// speak.
+// its file. Where they differ from the published ones, they match our devices in the field.
 #pragma once
 
 #include "common/protocol/h323/h225/common_types.h"
@@ -9,7 +8,7 @@ namespace tarv_os::h450 {
 
 // ---- Remote operations
 
-// Standard operations are numbered from 0; the own ones are an arc below the maker's and count
+// Standard operations are numbered from 0. Our vendor's operations are object identifiers, numbered
 // down from -1.
 struct Code : asn1_choice {
     using asn1_choice::asn1_choice;
@@ -17,10 +16,10 @@ struct Code : asn1_choice {
     asn1_object_identifier global{this, "global"};
 
     void put(asn1_context& context, int code) const;
-    std::optional<int> get(const asn1_context& context) const; // none for another maker's
+    std::optional<int> get(const asn1_context& context) const; // none if it is from another vendor
 };
 
-// What the operation of that code has as its argument or result.
+// The argument or result of the operation with this code.
 struct operation_value final : asn1_any {
     enum role { argument, result };
     operation_value(asn1_place place, const char* name, const Code& code, role is)
@@ -108,7 +107,7 @@ struct H4501SupplementaryService : asn1_sequence {
 
 extern const H4501SupplementaryService h4501;
 
-// ---- What arguments are made of
+// ---- Common parts of arguments
 
 struct EndpointAddress : asn1_sequence {
     using asn1_sequence::asn1_sequence;
@@ -123,7 +122,7 @@ struct DisplayInfo : asn1_word_string {
 
 inline constexpr const char* numeric_characters = " 012345678901234";
 
-// ---- Extensions. A standard one, "extensionSeq", can't be read: it has contents.
+// ---- Extensions. A standard one, "extensionSeq", has contents that can't be read.
 
 struct H450Extension : asn1_choice {
     using asn1_choice::asn1_choice;
@@ -166,17 +165,17 @@ struct H450MixedExtension : asn1_choice {
     asn1_null extensionSeq{this, "extensionSeq"};
     asn1_shared own{this, tarvelonicsParameter};
 
-    void choose_own(asn1_context& context) const; // which holds tarvelonicsH450Ext
+    void choose_own(asn1_context& context) const; // contains tarvelonicsH450Ext
 };
 using SeqOfH450MixedExtension = asn1_list<H450MixedExtension>;
 
-// The same list in hold, waiting and completion, whose traces name its elements otherwise.
+// The same list for hold, waiting and completion. Their traces show another name for its elements.
 struct ExtensionArgs : SeqOfH450MixedExtension {
     ExtensionArgs(asn1_place place, const char* name)
         : SeqOfH450MixedExtension(place, name, "destinationAddress") {}
 };
 
-// An argument or result of nothing but extensions.
+// An argument or result that has only extensions.
 struct only_extensions : asn1_sequence {
     using asn1_sequence::asn1_sequence;
     SeqOfH450MixedExtension extensionArgs{optional(), "extensionArgs"};

@@ -42,7 +42,7 @@ const CTInitiateArg ctInitiateArg{asn1_root, "ctInitiateArg"};
 const CTSetupArg ctSetupArg{asn1_root, "ctSetupArg"};
 const CTCompleteArg ctCompleteArg{asn1_root, "ctCompleteArg"};
 
-// An identity has its first character in its lowest byte.
+// The first character of an identity is in its lowest byte.
 uint32_t identity_from(std::string_view characters) {
     uint32_t identity = 0;
     little_endian_reader(characters).number(std::min<size_t>(characters.size(), 4), identity);
@@ -59,7 +59,7 @@ void map_identity(fields& f, const with_identity& type, uint32_t& identity) {
     type.callIdentity.put(f.context(), text_in(characters));
 }
 
-// The IPv4 address lies in the first four octets of the event's.
+// The event has the IPv4 address in the first four octets of `addr`.
 constexpr auto map_rerouting = [](fields& f, const CTInitiateArg& type, auto& e) {
     aliases target{.number = e.rerouting, .name = e.name, .port = e.port};
     std::copy_n(e.addr.bytes.begin(), target.ip.size(), target.ip.begin());
@@ -87,7 +87,7 @@ void map_transfer_setup(fields& f, fty_event_ct_setup& e) {
     e.name = transferring.name;
 }
 
-// A private number stands beside the plain one, and only says that it is private.
+// A private number is sent beside the plain one, and only marks it as private.
 void map_transfer_complete(fields& f, fty_event_ct_complete& e) {
     constexpr uint8_t private_plan = 9;
     fty_party& party = e.redirection;

@@ -1,4 +1,4 @@
-// The operations that only devices of the own make know.
+// Operations known only to devices of the same vendor.
 #include "common/protocol/h323/h450/h450_operation.h"
 #include "common/protocol/h323/h450/vendor_types.h"
 #include "common/voip/fty_event.h"

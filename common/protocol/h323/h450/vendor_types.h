@@ -1,5 +1,5 @@
-// The arguments of the operations that only devices of the own make know. Texts are UTF-8; a short
-// length field counts, not the upper bound beside it.
+// Arguments of operations known only to devices of the same vendor. Texts are UTF-8. A short length
+// field limits their size more than the upper bound beside it.
 #pragma once
 
 #include "common/protocol/h323/h450/h450_types.h"
@@ -126,7 +126,7 @@ struct TarvelonicsMonitorGroupArgs : asn1_sequence {
     asn1_extension_marker more{this};
 };
 
-// What a soft key's event and an update of the status line have alike, under their own names.
+// Common part of a soft key event and a status line update, which name its components differently.
 struct remotecc_details : asn1_sequence {
     remotecc_details(asn1_place place, const char* name, std::array<const char*, 4> names)
         : asn1_sequence(place, name), text1(this, names[0], 0, 256, 8),

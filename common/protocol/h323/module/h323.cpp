@@ -14,7 +14,7 @@ namespace tarv_os {
 
 static module_of<h323> module_h323("h323");
 
-// ---- Life
+// ---- Lifetime
 
 h323::h323(arguments start_line)
     : module_entity(start_line[0]), voip_provider("H323", 0, false, this),
@@ -133,7 +133,7 @@ void h323::tune(signaling& of, const signaling_tuning& how) {
     change(of, [&](h323_settings& s) { s.tune(how); });
 }
 
-// ---- What its objects share
+// ---- Shared resources
 
 socket_provider* h323::sockets(h323_transport which) const {
     return sockets_[static_cast<size_t>(which)];

@@ -33,7 +33,7 @@ h323_call* h323_calls::create_outgoing() {
     return reference ? &add(std::make_unique<h323_outgoing_call>(owner_, *reference)) : nullptr;
 }
 
-// No timer ends one that isn't answered, so only the newest ones wait.
+// No timer ends an unanswered enquiry, so only the newest ones are kept.
 h323_call* h323_calls::create_status_enquiry() {
     constexpr size_t max_unanswered = 10;
     if (enquiries_.size() == max_unanswered) {
@@ -81,7 +81,7 @@ void h323_calls::disengage(const guid& conference_id) {
             return owner_.send(*call, sig_event_disc{});
 }
 
-// A call is looked for on its own connection only: nobody else may answer or release it.
+// Searches for a call only on its own connection: no other peer may answer or release it.
 void h323_calls::receive(h323_socket& connection, const packet& octets) {
     std::optional<q931_message> message = q931_message::parse(octets);
     if (message && message->reference.length == 0 && message->type == q931_type::facility)

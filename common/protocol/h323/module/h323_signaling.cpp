@@ -22,7 +22,7 @@ h323_signaling::h323_signaling(h323& provider, h323_settings settings,
       provider_(provider), settings_(std::move(settings)) {
     if (!settings_.registers() && settings_.type != voip_type::discovery)
         return;
-    const uint16_t delay = config.existing ? 2 : 0; // its registration must be gone first
+    const uint16_t delay = config.existing ? 2 : 0; // its old registration must have ended first
     ras_ = std::make_unique<ras_endpoint>(*this, ras_timer_, vendor_timer_, delay);
 }
 
@@ -122,7 +122,7 @@ void h323_signaling::on_close(serial_event_close& e, serial*) {
     continue_close();
 }
 
-// ---- Life
+// ---- Lifetime
 
 void h323_signaling::start() {
     if (started_ || unregistering_ != unregistering::no)
@@ -167,7 +167,7 @@ void h323_signaling::on_unregister(ras_event_unregister& e, serial*) {
         finish_unregister();
 }
 
-// Closes one socket after the other, and comes here again when each has.
+// Closes one socket after another, and is called again when each has closed.
 void h323_signaling::finish_unregister() {
     if (close_pending_)
         return continue_close();

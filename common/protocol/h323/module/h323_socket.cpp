@@ -56,7 +56,7 @@ void h323_socket::set_trace(bool on) {
         connection_->trace = on;
 }
 
-// ---- Its calls
+// ---- Calls
 
 void h323_socket::note_idle() {
     if (!connection_ || made_ != direction::in || kept_ || !calls_.empty())
@@ -65,7 +65,7 @@ void h323_socket::note_idle() {
     note_held();
 }
 
-// All but the last byte of a message may have come.
+// Counts the whole message: all but its last byte may be in memory.
 void h323_socket::note_held() {
     hold(static_cast<size_t>(body_length_) + unread_.bytes());
 }
@@ -150,7 +150,7 @@ void h323_socket::ask_for(int body_length) {
 
 void h323_socket::on_received(socket_event_recv_result& e) {
     if (e.result == socket_event_recv_result::closed) {
-        // A peer that closes right behind its RELEASE COMPLETE still gets its cause across.
+        // A peer may close right after its RELEASE COMPLETE, whose cause must not be lost.
         if (body_length_ && e.data.length() == std::exchange(body_length_, 0))
             owner_->calls().receive(*this, e.data);
         return shut_down();

@@ -1,4 +1,4 @@
-// The call objects that the call logic holds on one signaling.
+// The call layer's call objects on one signaling.
 #pragma once
 
 #include "common/lib/list.h"
@@ -9,21 +9,21 @@
 
 namespace tarv_os {
 
-// Owns them until the call logic closes them. One is a listener, is active, or is neither yet.
+// Owns them until the call layer closes them. Each one is a listener, is active, or is neither yet.
 class h323_call_users {
 public:
     explicit h323_call_users(h323_signaling& owner);
     ~h323_call_users();
 
     h323_call_user& create(uint32_t options, const char* name);
-    void close(const serial* candidate); // nothing for another serial
+    void close(const serial* candidate); // ignores other serials
     void set_trace(bool on);
 
     list<h323_call_user>& listeners() { return listeners_; }
     list<h323_call_user>& active() { return active_; }
     bool has_listeners() const { return !listeners_.empty(); }
     size_t active_count() const { return active_.count(); }
-    h323_call_user& refuser() const { return *refuser_; } // of calls that nobody listens for
+    h323_call_user& refuser() const { return *refuser_; } // of calls without a listener
 
 private:
     h323_signaling& owner_;

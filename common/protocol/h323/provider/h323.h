@@ -1,4 +1,4 @@
-// The module "h323": the stack as the call logic sees it.
+// The module "h323": the stack as seen by the call layer.
 #pragma once
 
 #include "common/lib/crypto/proof_memory.h"
@@ -21,7 +21,7 @@ struct h323_started_signaling;
 using h323_started_list = list<h323_signaling, h323_started_signaling>;
 struct sig_event_delete;
 
-// Owns its signalings and its gatekeeper, and gives them what they share.
+// Owns its signalings and its gatekeeper, and provides their shared resources.
 class h323 final : public module_entity, public voip_provider {
 public:
     MEM_CLASS(h323, "h323")
@@ -33,7 +33,7 @@ public:
     bool configure(arguments start_line); // the services stay those of the first line
     serial* get_serial() override { return this; }
 
-    // ---- For the call logic
+    // ---- For the call layer
 
     voip_protocol get_protocol() override { return voip_protocol::h323; }
     signaling* create_voip_signaling(const signaling_config& config) override;
@@ -58,7 +58,7 @@ public:
     cmdx* commands() const { return commands_; }
     void log(const h323_log_entry& entry);
 
-    h323_signaling* find_signaling(serial* candidate) const; // among its own
+    h323_signaling* find_signaling(serial* candidate) const; // null unless it is one of ours
     void signaling_started(h323_signaling& one);
     const h323_started_list& started() const { return started_; }
     uint16_t next_call_reference();
@@ -66,9 +66,9 @@ public:
     context_t add_connection(h323_socket& connection);
     void remove_connection(context_t number) { connections_.erase(number); }
     h323_socket* find_connection(context_t number) const;
-    strangers idle_callers; // their connections, while they have no calls
+    strangers idle_callers; // connections of callers while they have no calls
 
-    proof_memory gatekeeper_proofs; // that the registrations at others have seen
+    proof_memory gatekeeper_proofs; // signatures received from gatekeepers
 
     h323_ras* gatekeeper() const { return gatekeeper_.get(); } // null before a user has started it
     h323_ras& start_gatekeeper();
@@ -92,7 +92,7 @@ private:
     h323_shared_port shared_port_{*this};
     uint16_t last_call_reference_ = 0;
     context_t last_connection_ = 0;
-    std::unordered_map<context_t, h323_socket*> connections_; // which enter and leave by themselves
+    std::unordered_map<context_t, h323_socket*> connections_; // each adds and removes itself
 
     std::unique_ptr<h323_ras> gatekeeper_;
     owning_list<h323_gk_user> gatekeeper_users_;

@@ -1,4 +1,4 @@
-// The calls of one signaling, and the way of received messages to them.
+// The calls of one signaling, and the dispatch of received messages to them.
 #pragma once
 
 #include "common/lib/identifiers.h"
@@ -16,15 +16,15 @@ namespace tarv_os {
 class q931_message;
 struct q931_reference;
 
-// Owns each call until it has ended and nobody holds it any more.
+// Owns each call until it has ended and has no call user.
 class h323_calls {
 public:
     explicit h323_calls(h323_signaling& owner);
     ~h323_calls();
 
-    h323_call* create_outgoing();       // null when all reference values are in use
-    h323_call* create_status_enquiry(); // the same
-    h323_call& create_facility();       // outside calls
+    h323_call* create_outgoing();       // null if all reference values are in use
+    h323_call* create_status_enquiry(); // likewise
+    h323_call& create_facility();       // a FACILITY outside calls
     void receive(h323_socket& connection, const packet& octets);
 
     void ended(h323_call& call);
@@ -32,7 +32,7 @@ public:
 
     std::pair<size_t, size_t> in_progress() const { return {incoming_, outgoing_}; }
 
-    // ---- The gatekeeper has ended the registration, or a call.
+    // ---- Called when the gatekeeper has ended the registration, or a call
 
     void unregistered();
     void disengage(const guid& conference_id);

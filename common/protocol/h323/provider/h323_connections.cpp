@@ -9,7 +9,8 @@ h323_socket* h323_connections::connect(socket_provider* provider, const transpor
     if (!provider)
         return nullptr;
     auto record = std::make_unique<h323_socket>(owner_, *provider, h323_socket::direction::out, to);
-    // The name in a certificate that nobody has checked would prove nothing.
+    // The peer's name is only compared with a verified certificate. Without a name to compare,
+    // accept any certificate.
     const uint32_t options = owner_.settings().peer_name ? 0 : +socket_option::tls_unchecked;
     socket* connection = record->create(options, name);
     if (!connection)

@@ -18,21 +18,21 @@ constexpr bool is_tls(h323_transport transport) {
     return transport >= h323_transport::tls;
 }
 
-// Their events go to the owner.
+// Socket events go to the owner.
 class h323_listeners {
 public:
     explicit h323_listeners(serial& owner) : owner_(owner) {}
     ~h323_listeners();
 
-    // Nothing when it is open already, or has no provider.
+    // Does nothing if it is already open, or has no provider.
     void open(h323_transport which, socket_provider* provider, const char* name,
               const ip_addr& addr, uint16_t port, bool trace);
-    bool cancel(h323_transport which);       // false when it is closed; else on_cancelled() follows
-    bool on_cancelled(const serial* sender); // false when that was none of these
+    bool cancel(h323_transport which);       // false if it is closed; else on_cancelled() follows
+    bool on_cancelled(const serial* sender); // false if the sender isn't one of these
 
-    // The one that has sent a SOCKET_LISTEN_RESULT; none when it is being cancelled.
+    // The listener that sent a SOCKET_LISTEN_RESULT; none if it is being cancelled.
     std::optional<h323_transport> find(const serial* sender) const;
-    uint16_t port(h323_transport which) const; // 0 when it is closed
+    uint16_t port(h323_transport which) const; // 0 if it is closed
 
 private:
     struct listener {

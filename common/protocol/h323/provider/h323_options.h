@@ -20,7 +20,7 @@ struct ras_timing {
 struct h323_options {
     static h323_options parse(arguments start_line);
 
-    bool trace = false; // also sets those that follow it
+    bool trace = false; // also sets the traces below
     bool h225_trace = false;
     bool h245_trace = false;
     bool ras_trace = false;

@@ -13,7 +13,7 @@ h323_settings::h323_settings(const signaling_config& config)
       policy(has(voip_option::ras_over_h225) ? connection_policy::keep : connection_policy::close),
       terminal_type(type == voip_type::reg_endpoint ? 50 : 60) {}
 
-// One that listens on a port of its own choice is always made anew.
+// A signaling that listens on a non-default port is never reused.
 bool h323_settings::same_interface(const h323_settings& other) const {
     const bool usual_port =
         !local_port || (type == voip_type::gateway && local_port == h323_call_port);

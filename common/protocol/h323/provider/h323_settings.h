@@ -1,4 +1,4 @@
-// What the call logic has configured of one H.323 signaling.
+// Configuration of one H.323 signaling by the call layer.
 #pragma once
 
 #include "common/lib/crypto/cipher.h"
@@ -35,19 +35,19 @@ struct h323_settings {
     ip_addr mask;
     ip_addr alt_address;
     uint16_t local_port;
-    uint16_t peer_port = 0; // of its call signalling, or of the gatekeeper's RAS; 0: the usual one
+    uint16_t peer_port = 0; // for call signalling, or for RAS with the gatekeeper; 0: the default
     std::optional<ip_addr> public_address;
-    text peer_name; // that its certificate must have
+    text peer_name; // required in its certificate
 
     ucs2_text gatekeeper_id;
-    packet aliases; // a number behind '!' is a prefix that this gateway serves
+    packet aliases; // a number after '!' is a prefix that this gateway serves
     bounded_octets<32> key;
     uint32_t features = ras_feature::keep_connection;
-    uint16_t registration_delay = 0; // in periods of a request
+    uint16_t registration_delay = 0; // in request periods
     text product;                    // none: the device's own
 
     // These three are also learned from the gatekeeper.
-    bool own_peer; // the peer is of the own make
+    bool own_peer; // the peer is a device of the same vendor
     connection_policy policy;
     uint32_t fix = 1;
 

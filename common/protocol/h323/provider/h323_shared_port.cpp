@@ -29,13 +29,13 @@ void h323_shared_port::open() {
                         is_tls(which) ? options.sig_port_tls : options.sig_port_tcp, options.pcap);
 }
 
-// A signaling may have started meanwhile.
+// A signaling may have started in the meantime.
 void h323_shared_port::on_listen_cancelled(socket_event_listen_cancel_complete&, serial* listener) {
     if (listeners_.on_cancelled(listener) && users_)
         open();
 }
 
-// A trunk goes before a gatekeeper's interface, then the smaller network.
+// A trunk takes precedence over a gatekeeper's interface, then the smaller network wins.
 static h323_signaling* taker_of(const ip_addr& caller, const h323_started_list& candidates) {
     h323_signaling* best = nullptr;
     for (h323_signaling& each : candidates) {

@@ -1,4 +1,4 @@
-// The port at which callers reach those signalings of an H.323 module that have none of their own.
+// The port for incoming calls to all signalings of an H.323 module that have no port of their own.
 #pragma once
 
 #include "common/protocol/h323/h323_forward.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Open while a trunk uses it. The interface of a gatekeeper never gives it back.
+// Open while a trunk uses it. Once a gatekeeper's interface has taken it, it stays open.
 class h323_shared_port {
 public:
     explicit h323_shared_port(h323& module);

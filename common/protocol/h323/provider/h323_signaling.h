@@ -1,5 +1,5 @@
-// One configured interface of an H.323 module: a trunk to a peer or a network, the interface of the
-// endpoints that register here, or a registration at a gatekeeper.
+// One configured interface of an H.323 module: a trunk to a peer or a network, a gatekeeper's
+// interface to its endpoints, or a registration with a gatekeeper.
 #pragma once
 
 #include "common/lib/list.h"
@@ -17,8 +17,8 @@ namespace tarv_os {
 struct h323_owned_signaling : list_element {};
 struct h323_started_signaling : list_element {};
 
-// Its module owns it. The call logic sends RAS_UNREGISTER and cancels its listeners before it
-// closes it; it then ends when its calls, connections and sockets have.
+// Its module owns it. Before closing it, the call layer sends RAS_UNREGISTER and cancels its
+// listeners. It is deleted when its calls, connections and sockets have ended.
 class h323_signaling final : public signaling,
                              public h323_owned_signaling,
                              public h323_started_signaling {
@@ -40,28 +40,28 @@ public:
     h323_connections& connections() { return connections_; }
     h323_calls& calls() { return calls_; }
     h323_call_users& users() { return users_; }
-    ras_endpoint* ras() const { return ras_.get(); } // null for one that has no gatekeeper
+    ras_endpoint* ras() const { return ras_.get(); } // null if it uses no gatekeeper
 
-    // ---- Life
+    // ---- Lifetime
 
-    void start(); // by the first event that needs it
+    void start(); // called by the first event that needs it
     bool has_started() const { return started_; }
-    bool reuse(const h323_settings& wanted, const signaling_config& config); // false: unfit
+    bool reuse(const h323_settings& wanted, const signaling_config& config); // false: doesn't fit
     uint32_t generation() const { return generation_; }                      // counts the reuses
     void apply_trace();
     // A registration keeps the key with which it began.
     const bounded_octets<32>& key() const { return old_key_ ? *old_key_ : settings_.key; }
     void forget_old_key() { old_key_.reset(); }
 
-    void finish_unregister(); // nothing is registered any more
-    bool close();             // false: it asks its module again when something has ended
+    void finish_unregister(); // the registration has ended
+    bool close();             // false: not yet; asks its module again when something has ended
     void continue_close();
     bool is_closing() const { return close_pending_; }
 
     // ---- Connections
 
     uint16_t listen_port(h323_transport which) const { return listeners_.port(which); }
-    uint16_t own_port(const ip_addr& peer) const; // of the listener for that one; 0 without
+    uint16_t own_port(const ip_addr& peer) const; // of the listener for this peer; 0: none
     void stop_listening();
     void connection_ended(const h323_socket& connection);
     void receive_ras(h323_socket& connection, const packet& message);
@@ -89,7 +89,7 @@ private:
 
     h323& provider_;
     h323_settings settings_;
-    std::optional<bounded_octets<32>> old_key_; // which the registration still has
+    std::optional<bounded_octets<32>> old_key_; // still used by the registration
     uint32_t generation_ = 0;
     bool started_ = false;
     enum class unregistering : uint8_t { no, asked, closing_sockets, confirmed };
@@ -99,7 +99,7 @@ private:
     p_timer ras_timer_{*this, ras_timeout};
     p_timer vendor_timer_{*this, vendor_timeout};
     h323_listeners listeners_{*this};
-    // Each of these may refer to those above it while it is destroyed.
+    // The destructors of these members may use the members above.
     h323_connections connections_{*this};
     std::unique_ptr<ras_endpoint> ras_;
     h323_calls calls_{*this};

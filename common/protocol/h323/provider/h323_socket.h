@@ -15,8 +15,8 @@ namespace tarv_os {
 
 struct h323_owned_socket : list_element {};
 
-// A signaling owns it until the connection has ended. As it can move to another signaling while its
-// events wait, these name it by its number in the module.
+// A signaling owns it until the connection has ended. It can move to another signaling while events
+// are waiting, so events refer to it by its number in the module.
 class h323_socket : public h323_owned_socket, public stranger {
 public:
     MEM_CLASS(h323_socket, "h323_socket")
@@ -34,15 +34,15 @@ public:
                 const transport_address& peer);
     ~h323_socket();
 
-    socket* create(uint32_t options, const char* name); // null when the provider makes none
+    socket* create(uint32_t options, const char* name); // null if the provider can't create one
     void move_to(h323_signaling& owner);
-    void on_event(event& e); // may delete this
+    void on_event(event& e); // may delete this object
 
-    void send_tpkt(packet message); // waits for the connection to complete
+    void send_tpkt(packet message); // waits until the connection is up
     void shut_down();
     void abort();
 
-    void keep(); // an endpoint is reached through it, so it outlasts its calls
+    void keep(); // calls to an endpoint need it, so it stays open between calls
     bool is_kept() const { return kept_; }
 
     void join(call_key key, h323_call& call);
@@ -53,10 +53,10 @@ public:
     direction made() const { return made_; }
     bool is_shutting_down() const { return shutdown_sent_; }
     socket_provider* provider() const { return provider_; }
-    const transport_address& peer() const { return peer_; } // whom we called, or who called us
-    transport_address local_end() const;                    // these two as the socket has them
+    const transport_address& peer() const { return peer_; } // the called or calling address
+    transport_address local_end() const; // these two are the socket's actual addresses
     transport_address remote_end() const;
-    const text& certified_name() const { return certified_name_; } // by a trusted certificate
+    const text& certified_name() const { return certified_name_; } // from a trusted certificate
     void set_trace(bool on);
 
 private:
@@ -82,10 +82,10 @@ private:
     bool connected_ = false;
     bool shutdown_sent_ = false;
     bool kept_ = false;
-    int body_length_ = 0; // that was asked for; 0 while a header is expected
+    int body_length_ = 0; // requested from the socket; 0 while a header is expected
     queue waiting_;
     unread_messages unread_;
-    std::multimap<call_key, h323_call*> calls_; // which leave by themselves
+    std::multimap<call_key, h323_call*> calls_; // each removes itself
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The vendor data between an endpoint and its gatekeeper.
+// Vendor data exchanged between an endpoint and its gatekeeper.
 #pragma once
 
 #include "common/protocol/h323/ras/ras_link.h"
@@ -6,13 +6,13 @@
 
 namespace tarv_os {
 
-// What it receives goes to the user of the signaling.
+// Received data go to the user of the signaling.
 class endpoint_vendor_data final : private vendor_channel::carrier {
 public:
     endpoint_vendor_data(h323_signaling& owner, ras_link& link, p_timer& timer)
         : owner_(owner), link_(link), channel_(*this, timer) {}
 
-    void begin(uint32_t features); // that the gatekeeper has granted a new registration
+    void begin(uint32_t features); // features granted by the gatekeeper for a new registration
     vendor_channel& channel() { return channel_; }
 
 private:

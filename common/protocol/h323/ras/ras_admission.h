@@ -1,4 +1,4 @@
-// The requests that an endpoint's calls put to its gatekeeper: admission and disengage.
+// Requests to the gatekeeper for an endpoint's calls: admission and disengage.
 #pragma once
 
 #include "common/protocol/h323/ras/ras_link.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// A call repeats its request by its own timer, and drops it at the latest when it ends.
+// Each call repeats its request by its own timer, and drops it when the call ends, if not before.
 class ras_admission {
 public:
     explicit ras_admission(ras_link& link) : link_(link) {}

@@ -1,4 +1,4 @@
-// What an endpoint receives from its gatekeeper: answers, and requests of the gatekeeper's own.
+// Messages that an endpoint receives from its gatekeeper: answers and requests.
 #include "common/protocol/h323/provider/h323.h"
 #include "common/protocol/h323/provider/h323_signaling.h"
 #include "common/protocol/h323/ras/ras_endpoint.h"
@@ -14,8 +14,9 @@ void ras_endpoint::receive(const packet& octets, const h323_socket& connection) 
     receive(octets, connection.is_kept() || connection.peer().ip == link_.gatekeeper().ip);
 }
 
-// The answer to a discovery isn't signed, and the next request is signed for whoever it names. So
-// one from elsewhere may name only the gatekeeper that was asked, unless all were.
+// The answer to a discovery isn't signed, but the next request will be signed for the gatekeeper
+// that it names. So an answer from another host may name only the gatekeeper that was asked, unless
+// the request was a multicast.
 bool ras_endpoint::is_believed(const ras_message& message, bool from_gatekeeper) const {
     const byte_view key = owner_.key().view();
     const auto* gcf = std::get_if<ras::gatekeeper_confirm>(&message.body);
@@ -26,7 +27,7 @@ bool ras_endpoint::is_believed(const ras_message& message, bool from_gatekeeper)
            (gcf && gcf->ras_address.ip == asked);
 }
 
-// An answer is known by its number. A request must have the key, or come from the gatekeeper.
+// Answers are matched by number. Requests must be signed, or come from the gatekeeper.
 void ras_endpoint::receive(const packet& octets, bool from_gatekeeper) {
     using namespace ras;
     const auto message = ras_message::decode(octets, ras_message::room::as_needed,
@@ -72,7 +73,7 @@ void ras_endpoint::on_answer(const ras_message& answer) {
     }
 }
 
-// One that only looks for gatekeepers goes on asking.
+// A signaling that only searches for gatekeepers keeps asking.
 void ras_endpoint::on_gcf(const ras::gatekeeper_confirm& gcf) {
     const h323_settings& settings = owner_.settings();
     if (settings.registers() && !owner_.key().empty() && !gcf.wants_password)
@@ -106,7 +107,7 @@ bool ras_endpoint::try_alternate(const std::optional<alternate_gatekeeper>& alte
 }
 
 void ras_endpoint::on_rcf(const ras::registration_confirm& rcf) {
-    constexpr uint32_t ticks_per_second_of_life = 45; // so that the next request is in time
+    constexpr uint32_t ticks_per_second_of_life = 45; // the next request must be in time
     if (rcf.time_to_live)
         request_.start_timer(std::clamp(*rcf.time_to_live, 1u, 1800u) * ticks_per_second_of_life);
     else
@@ -167,7 +168,8 @@ void ras_endpoint::on_rrj(const ras::registration_reject& rrj) {
 
 // ---- Requests
 
-// One that comes again, by its sender or by who has overheard it, is only answered again.
+// False for a retransmission, or a replay by an eavesdropper. Both are answered again, but have no
+// effect.
 bool ras_endpoint::is_new(const ras_message& request) const {
     const byte_view key = owner_.key().view();
     return key.empty() ||
@@ -175,10 +177,10 @@ bool ras_endpoint::is_new(const ras_message& request) const {
                proof_memory::shown::first;
 }
 
-// A command runs with an administrator's rights, and anybody can write the gatekeeper's address on
-// a datagram: there it must be signed. After a restart nobody remembers which ones have come: they
-// are older than the registration. Of the clocks only the gatekeeper's counts, be it right or
-// wrong. It may have been set since the last confirm; the next one tells.
+// Commands run with administrator rights, and a datagram's source address can be forged, so
+// commands in datagrams must be signed. Replays from before a restart are recognised by their time:
+// they are older than the registration. Only the gatekeeper's clock counts, even if it is wrong. It
+// may have been set since the last confirm; the next confirm shows that.
 bool ras_endpoint::may_order(const ras_message& request, bool from_gatekeeper) {
     constexpr uint32_t longest_registration = 1800;
     if (from_gatekeeper && (link_.over_connection() || ip_addr_is_loopback(link_.gatekeeper().ip)))
@@ -194,7 +196,7 @@ bool ras_endpoint::may_order(const ras_message& request, bool from_gatekeeper) {
 void ras_endpoint::on_request(const ras_message& request, bool from_gatekeeper) {
     const uint16_t number = request.number;
     if (const auto* data = std::get_if<ras::vendor_message>(&request.body)) {
-        if (is_registered()) // it tells repetitions itself
+        if (is_registered()) // the channel itself recognises retransmissions
             vendor_.channel().receive(number, data->own_data.str());
         return;
     }

@@ -1,5 +1,5 @@
-// An endpoint's answers to information requests, in which a gatekeeper of the own make may have a
-// command run.
+// An endpoint's answers to information requests. A gatekeeper of the same vendor can include a
+// command for the endpoint to run.
 #pragma once
 
 #include "common/protocol/h323/ras/ras_link.h"
@@ -23,9 +23,9 @@ private:
 
     h323_signaling& owner_;
     ras_link& link_;
-    serial_ptr<serial> stream_; // of the command that runs
+    serial_ptr<serial> stream_; // of the running command
     uint16_t number_ = 0;       // of the newest request
-    bool answered_ = true;      // the command's first output has gone out
+    bool answered_ = true;      // the command's first output has been sent
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Where gatekeepers listen for endpoints that don't know them.
+// The multicast address for gatekeeper discovery.
 #pragma once
 
 #include "common/protocol/h323/transport_address.h"

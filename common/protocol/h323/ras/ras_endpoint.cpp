@@ -1,4 +1,4 @@
-// The life of a registration: starting, starting again, and its several ends.
+// The lifetime of a registration: start, restart and end.
 #include "common/protocol/h323/ras/ras_endpoint.h"
 
 #include "common/os/command_events.h"
@@ -43,7 +43,8 @@ void ras_endpoint::start() {
     link_.bind();
 }
 
-// The two configured gatekeepers take turns, unless the one for this attempt is chosen already.
+// Alternates between the two configured gatekeepers, unless the one for this attempt is already
+// chosen.
 void ras_endpoint::restart() {
     owner_.forget_old_key();
     const h323_settings& settings = owner_.settings();
@@ -61,7 +62,7 @@ void ras_endpoint::restart() {
     owner_.connections().shut_down_all();
 }
 
-// A password is agreed on in the discovery.
+// A password requires a discovery first.
 void ras_endpoint::on_link_ready() {
     const h323_settings& settings = owner_.settings();
     if (state_ != state::starting)
@@ -95,9 +96,10 @@ void ras_endpoint::on_event(serial* sender, event& e) {
     }
 }
 
-// ---- Silence
+// ---- Timeouts
 
-// The spread keeps the endpoints of a gatekeeper that comes back from asking all at once.
+// After an outage of the gatekeeper, the random delay keeps its endpoints from registering all at
+// once.
 void ras_endpoint::on_timeout() {
     request_.timer_expired();
     if (request_.is_open()) {
@@ -195,7 +197,7 @@ void ras_endpoint::device_stops() {
     send_urq();
 }
 
-// Our unregistration request has come to its end.
+// Our unregistration request was answered, or was given up.
 void ras_endpoint::unregistered() {
     if (state_ == state::stopping) {
         owner_.send_bound(ras_event_registration_down{.reason = by_gatekeeper});
@@ -225,7 +227,8 @@ static bool is_private(const ip_addr& address) {
                : (address.bytes[0] & 0xfe) == 0xfc;
 }
 
-// A host calls from the address that the route to the callee has, whichever it was asked at.
+// A host with several addresses calls from the one on the route to the callee, which may differ
+// from the one that we sent our request to.
 static bool may_be_one_host(const ip_addr& a, const ip_addr& b) {
     constexpr ip_addr ip6_net{{255, 255, 255, 255, 255, 255, 255, 255}};
     return (is_private(a) && is_private(b)) ||

@@ -1,4 +1,4 @@
-// The registration of a signaling at a gatekeeper.
+// The registration of a signaling with a gatekeeper.
 #pragma once
 
 #include "common/protocol/h323/ras/endpoint_vendor_data.h"
@@ -9,13 +9,13 @@
 
 namespace tarv_os {
 
-// A part of its signaling, which passes on the events and timeouts that are meant for it.
+// Part of its signaling, which forwards the events and timeouts for it.
 class ras_endpoint final {
 public:
-    // The first request waits for as many periods.
+    // The first request is delayed by this number of periods.
     ras_endpoint(h323_signaling& owner, p_timer& timer, p_timer& vendor_timer, uint16_t delay);
 
-    // ---- What the call logic wants
+    // ---- Requests of the call layer
 
     void set_vendor_data(octets data) { vendor_data_ = std::move(data); }
     void start();
@@ -23,12 +23,13 @@ public:
     void resume(); // after stop()
     void report_again();
 
-    // For good. True: the signaling's finish_unregister() follows when the gatekeeper knows.
+    // Permanently. True: finish_unregister() of the signaling follows when the gatekeeper has
+    // answered.
     bool unregister(std::string_view reason);
     bool is_leaving() const { return leaving_ && state_ == state::unregistering; }
     void device_stops();
 
-    // ---- What happens
+    // ---- Events
 
     void on_event(serial* sender, event& e);
     void receive(const packet& octets, const h323_socket& connection);
@@ -38,22 +39,23 @@ public:
     // ---- For calls
 
     bool is_registered() const { return state_ == state::registered; }
-    bool uses_key() const { // in a registration, or to get one
+    bool uses_key() const { // while registered, or trying to register
         return state_ != state::idle && state_ != state::starting && state_ != state::waiting &&
                state_ != state::stopped;
     }
     bool is_pregranted() const { return pregranted_; } // its calls need no admission
-    transport_address call_destination() const;        // of those calls
-    // Whether the connection can be the gatekeeper's. Those of the own make route all calls. Where
-    // there is no password the neighbours of the gatekeeper are trusted, too.
+    transport_address call_destination() const;        // for those calls
+    // Whether calls on this connection are trusted. A gatekeeper of the same vendor routes all
+    // calls, so they must come from it. Without a password, hosts near the gatekeeper are trusted,
+    // too.
     bool trusts(const h323_socket& connection) const;
-    // One that calls from another of its addresses proves that it has the password.
+    // Also accepts a call from another address if it is newly signed with the password.
     bool takes_call(const h323_socket& connection, const std::string& proof) const;
     h235_credentials call_credentials() const;
     ras_link& link() { return link_; }
     vendor_channel* vendor() { return is_registered() ? &vendor_.channel() : nullptr; }
     ras_admission& admission() { return admission_; }
-    void refresh(); // a call has failed: is the gatekeeper still there?
+    void refresh(); // after a failed call: checks whether the gatekeeper is still there
 
     struct status {
         uint8_t state = 0;
@@ -117,19 +119,19 @@ private:
     endpoint_vendor_data vendor_;
 
     state state_ = state::idle;
-    bool leaving_ = false; // for good
+    bool leaving_ = false; // permanently
     bool uses_alternate_ = false;
     int redirections_ = 0;
     octets vendor_data_;
 
     const uint16_t first_delay_;
-    std::optional<uint16_t> abandoned_rrq_; // whose confirm must be undone
+    std::optional<uint16_t> abandoned_rrq_; // to be undone if it is confirmed
 
-    // From the confirm.
+    // From the latest registration confirm.
     ras_event_registration_up registration_;
     bool pregranted_ = false;
     transport_address call_address_;
-    uint32_t confirmed_at_ = 0; // by the gatekeeper's clock; of the newest one
+    uint32_t confirmed_at_ = 0; // by the gatekeeper's clock
 };
 
 } // namespace tarv_os

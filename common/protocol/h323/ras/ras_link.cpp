@@ -47,7 +47,7 @@ void ras_link::ask_local_address() {
             owner_.ask(*ip, socket_event_get_local_addr{.remote_addr = gatekeeper_.ip}).addr;
 }
 
-// Without the bind the socket would take whatever no other socket of the IP stack wants.
+// Without the bind, the socket would receive all datagrams that no other socket takes.
 void ras_link::bind() {
     if (over_connection())
         return owner_.send(owner_, ras_event_link_ready{});
@@ -88,8 +88,8 @@ ucs2_text ras_link::own_name() const {
     return ucs2_text::from_utf8(kernel::get_serial_number());
 }
 
-// H.235.1 wants the identifier from the gatekeeper as soon as there is one. The own make goes by
-// the name all the time.
+// H.235.1 requires the endpoint identifier as soon as the gatekeeper has assigned one. Gatekeepers
+// of the same vendor always use the name.
 ucs2_text ras_link::sender_id() const {
     return has_registered_ && !owner_.settings().own_peer ? endpoint_id : own_name();
 }
@@ -128,7 +128,7 @@ void ras_link::send(packet message) {
         to->send_tpkt(q931_with_ras(std::move(message), owner_.provider().options().h225_trace));
 }
 
-// ---- The own addresses
+// ---- Our addresses
 
 ip_addr ras_link::own_address() const {
     return owner_.settings().public_address.value_or(local_address_);

@@ -1,4 +1,4 @@
-// An endpoint's way to its gatekeeper: a datagram socket, or the signalling connection (H.460.17).
+// An endpoint's link to its gatekeeper: a datagram socket, or the signalling connection (H.460.17).
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The link can carry a first request. It comes to the signaling, as do the events of the socket.
+// The link is ready for the first request. Sent to the signaling, like the events of the socket.
 struct ras_event_link_ready {
     static constexpr event_type type{0x210e};
 };
@@ -19,20 +19,20 @@ public:
     ~ras_link() { release_socket(); }
 
     void open();
-    // No address stands for any gatekeeper that hears a multicast.
+    // The unspecified address stands for any gatekeeper that answers a multicast.
     void aim_at(const ip_addr& configured);
     void redirect(const transport_address& to);
-    void registered() { has_registered_ = true; } // until it aims at another
+    void registered() { has_registered_ = true; } // valid until the next aim_at()
     void ask_local_address();
     void bind(); // ends with the socket's SOCKET_CONNECT_COMPLETE, or ras_event_link_ready
 
-    // Signed as this endpoint does. Sequence numbers start at 1.
+    // Messages are signed with this endpoint's credentials. Sequence numbers start at 1.
     uint16_t next_number() { return last_number_ = next_ras_number(last_number_); }
     packet encode(uint16_t number, const ras_body& body) const;
     void send(packet message);
 
     void receive_next();
-    bool shut_down(); // false without a socket; else its SOCKET_SHUTDOWN follows
+    bool shut_down(); // false if there is no socket; else its SOCKET_SHUTDOWN follows
     void release_socket();
 
     bool is_socket(const serial* sender) const { return socket_ && socket_ == sender; }
@@ -43,13 +43,13 @@ public:
     const transport_address& gatekeeper() const { return gatekeeper_; }
     void set_trace(bool on);
 
-    // How the gatekeeper and its callers reach us.
+    // Our addresses, as given to the gatekeeper.
     ip_addr own_address() const;
     transport_address ras_address() const;
     transport_address call_address() const;
 
-    // What the gatekeeper has told.
-    ucs2_text gatekeeper_id() const; // else the configured one
+    // Received from the gatekeeper.
+    ucs2_text gatekeeper_id() const; // or else the configured one
     ucs2_text learned_gatekeeper_id;
     ucs2_text endpoint_id;
 

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Without an address of its own the device looks again soon.
+// If the device has no address yet, it soon tries again.
 bool ras_endpoint::can_be_reached() {
     if (!ip_addr_is_any(link_.own_address()))
         return true;
@@ -40,7 +40,7 @@ void ras_endpoint::send_grq() {
     request_.start_timer(timing_.request_timeout);
 }
 
-// One that keeps the registration alive is a whole request too.
+// A keep-alive is also sent as a full request.
 void ras_endpoint::send_rrq() {
     if (!can_be_reached())
         return;

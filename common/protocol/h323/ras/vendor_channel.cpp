@@ -105,7 +105,7 @@ bool vendor_channel::take_fragment(uint16_t number, byte_view data) {
         reassembly_.put_tail(crypt(in.left(), number, random));
     else
         reassembly_.put_tail(in.left());
-    // The configuration of a phone has some kilobytes. Who goes on for ever loses the block.
+    // A phone's configuration has a few kilobytes. A block that exceeds the limit is dropped.
     constexpr int longest_block = 0x40000;
     if (reassembly_.length() > longest_block) {
         reassembly_ = {};

@@ -1,10 +1,10 @@
-// Blocks of data between an endpoint and a gatekeeper of the own make. They travel in fragments,
+// Data blocks between an endpoint and a gatekeeper of the same vendor. They are sent in fragments,
 // each in a non-standard RAS message that is repeated until it is acknowledged:
 //
-//     flags  command  [random, 4 octets]  payload       with the random value it is enciphered
+//     flags  command  [random, 4 octets]  payload       encrypted if there is a random value
 //     0x80   0                                          acknowledges the message of that number
 //
-// An endpoint puts its identifier in front of both.
+// Messages of an endpoint start with its identifier.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -18,14 +18,14 @@ namespace tarv_os {
 
 class vendor_channel {
 public:
-    // The registration that it belongs to.
+    // The registration that the channel belongs to.
     class carrier {
     public:
         virtual uint16_t next_fragment_number() = 0;
         virtual packet encode_vendor_message(uint16_t number, packet data) = 0;
         virtual void transmit(packet message) = 0;
         virtual void block_received(uint8_t command, packet block) = 0;
-        virtual byte_view cipher_key() = 0; // fewer than 16 octets: nothing is enciphered
+        virtual byte_view cipher_key() = 0; // fewer than 16 octets: no encryption
         virtual std::u16string_view endpoint_id() = 0;
 
     protected:
@@ -35,7 +35,7 @@ public:
     vendor_channel(carrier& owner, p_timer& timer) : carrier_(owner), timer_(timer) {}
 
     void send(uint8_t command, packet block);
-    void send_head(); // again, when the timer has expired
+    void send_head(); // also repeats it when the timer has expired
     void receive(uint16_t number, byte_view data);
     static bool is_acknowledgement(byte_view data);
 
@@ -56,7 +56,7 @@ private:
 
     carrier& carrier_;
     p_timer& timer_;
-    std::deque<fragment> unsent_; // the first one is on its way
+    std::deque<fragment> unsent_; // the first one has been sent, but not acknowledged
     std::optional<uint16_t> last_received_;
     packet reassembly_; // none between blocks
 };
