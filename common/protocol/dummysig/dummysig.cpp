@@ -11,7 +11,7 @@ namespace tarv_os {
 // ---- The endpoint
 
 static constexpr struct {
-    const char* word; // of the start line
+    const char* word; // in the start line
     const char* name;
     int channel_type;
 } kinds[] = {
@@ -31,7 +31,7 @@ void sig::configure(arguments args) {
         if (word == "/trace")
             trace = true;
         else if (word == "/tones")
-            ++i; // a number that nobody reads
+            ++i; // skip its unused number
     }
     internal_ =
         &calls_.put_tail(std::make_unique<dummysig_call_user>(*this, "dummysig-INTERNAL", trace));
@@ -109,8 +109,8 @@ std::unique_ptr<soap_handle_session> dummysig::create_session(soap_message&) {
     return made;
 }
 
-// Behind the kind the line may name another instance, which then has the endpoint as its user. It
-// must have the word "/enable" with such a name and not without.
+// After its kind, the start line may name another instance, whose user this one becomes. The option
+// "/enable" is required with such a name, and refused without one.
 static class dummysig_start final : public module_modular {
 public:
     using module_modular::module_modular;

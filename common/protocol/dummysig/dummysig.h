@@ -1,6 +1,6 @@
-// The module "dummysig": the internal endpoint, a signalling stack that ends calls inside the
-// device. By its kind an instance plays announcements, tones, music or an echo, sends and receives
-// fax, or leaves its calls to SOAP clients.
+// The module "dummysig": the internal endpoint, a signalling stack that terminates calls inside the
+// device. Depending on its kind, an instance plays announcements, tones, music or an echo, sends
+// and receives fax, or leaves its calls to SOAP clients.
 //     dummysig NAME 0 music|tone|announce|echo|soap|webfax [/trace]
 #pragma once
 
@@ -16,7 +16,7 @@ class dummysig_session;
 
 enum class dummysig_kind : uint8_t { announce, tone, music, echo, soap, webfax };
 
-// The endpoint as the call logic sees it.
+// The endpoint as the call layer sees it.
 class sig final : public signaling {
 public:
     explicit sig(dummysig& module);
@@ -27,8 +27,8 @@ public:
                       bool trace) override;
     void serial_event(serial* sender, event& e) override;
 
-    dummysig_call_user* find(serial* call) const; // null for a foreign one
-    dummysig_call& new_call();                    // nobody has taken it yet
+    dummysig_call_user* find(serial* call) const; // null if the call isn't ours
+    dummysig_call& new_call();                    // has no user yet
     void offer(dummysig_call& call, const event& setup);
 
     dummysig_kind kind() const { return kind_; }
@@ -36,7 +36,7 @@ public:
     int channel_type(int wanted) const;
 
     dummysig& module;
-    std::vector<dummysig_call_user*> listeners; // in the order in which they came
+    std::vector<dummysig_call_user*> listeners; // in order of registration
     owning_list<dummysig_call> untaken_calls;
 
 private:
@@ -44,7 +44,7 @@ private:
 
     dummysig_kind kind_ = dummysig_kind::announce;
     owning_list<dummysig_call_user> calls_;
-    dummysig_call_user* internal_ = nullptr; // refuses calls when nobody listens
+    dummysig_call_user* internal_ = nullptr; // refuses calls when there is no listener
 };
 
 class dummysig final : public modular, public soap_appl {
@@ -61,7 +61,7 @@ public:
     const char* admin(soap_http_session&, xml_io&, packet) override { return "error\r\n"; }
     std::unique_ptr<soap_handle_session> create_session(soap_message& request) override;
 
-    using soap_appl::sessions; // all of the class dummysig_session
+    using soap_appl::sessions; // each is a dummysig_session
 
     dummysig_dect dect{*this};
     sig endpoint{*this};

@@ -141,7 +141,7 @@ void dummysig_call::on_info(sig_event_info& e) {
             .keypad = e.keypad});
 }
 
-// Whoever sends a fax has it answered by remote control.
+// A remote-control facility from the fax sender connects the call.
 void dummysig_call::obey(const packet_list& facilities) {
     for (const event& facility : fty_packets_to_events(facilities)) {
         const auto* command = facility.as<fty_event_tarvelonics_remote_control>();
@@ -153,9 +153,9 @@ void dummysig_call::obey(const packet_list& facilities) {
     }
 }
 
-// ---- Other events of the call logic
+// ---- Other events from the call layer
 
-// The channel gets the first media that the other side describes.
+// Passes the other side's first media description to the channel.
 void dummysig_call::unpause_done(const packet& channels) {
     serial* channel = user_->channel();
     if (channel && channels && !std::exchange(unpause_done_sent_, true))
@@ -255,7 +255,7 @@ void dummysig_call::on_control(channel_event_control& e) {
     }
 }
 
-// The first client gets the data.
+// Only the first client gets the data.
 void dummysig_call::on_fax_send(ph_event_fax_send& e) {
     for (dummysig_soap_call* follower : followers)
         follower->tell_fax(e.control, std::exchange(e.data, {}));
@@ -304,7 +304,7 @@ void dummysig_call::refused_by(dummysig_call_user& listener, const cause_ie& cau
     unfollowed();
 }
 
-// Without a client nobody is left to answer or to clear it.
+// Without a client, nothing is left that could answer or clear the call.
 void dummysig_call::unfollowed() {
     if (!followers.empty())
         return;

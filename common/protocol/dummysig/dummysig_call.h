@@ -1,4 +1,4 @@
-// The calls of the internal endpoint, from the call logic's side and from its own.
+// Calls of the internal endpoint: the side that the call layer sees, and the endpoint's own.
 #pragma once
 
 #include "common/lib/list.h"
@@ -18,8 +18,8 @@ class dummysig_soap_call;
 class sig;
 struct dummysig_call_item;
 
-// What the call logic sees of a call, or a listener to which calls are offered. It releases the
-// call logic's side once, when the media channel is gone and has answered all that it was told.
+// The call layer's side of a call, or a listener to which calls are offered. It releases the call
+// once, when the media channel is deleted and has acknowledged all control data.
 class dummysig_call_user final : public call, public list_element {
 public:
     static void describe(const void* object, packet& into);
@@ -33,15 +33,15 @@ public:
     void serial_timeout(context_t) override;
 
     void offer(dummysig_call& call, event setup);
-    void withdraw(const dummysig_call& call); // somebody else has taken it
+    void withdraw(const dummysig_call& call); // the call is no longer on offer
     void take(std::unique_ptr<dummysig_call> taken);
     void release(const cause_ie& cause);
 
     serial* channel() const { return channel_.get(); }
-    packet channels() const; // what the channel offers
+    packet channels() const; // the channel's media description
     void connect_channel();
     void disconnect_channel();
-    bool control_channel(const octets& data); // false when no channel takes it
+    bool control_channel(const octets& data); // false without a connected channel
 
     sig& endpoint;
 
@@ -61,7 +61,7 @@ private:
 
     std::deque<dummysig_call*> offers_; // not answered yet; null for a call that was withdrawn
     std::unique_ptr<dummysig_call> call_;
-    serial_ref channel_; // the first one that was made
+    serial_ref channel_; // the first one created
     uint32_t controls_pending_ = 0;
     channel_state channel_state_ = channel_state::idle;
     bool releasing_ = false;
@@ -69,7 +69,7 @@ private:
     cause_ie cause_;
 };
 
-// One call. Until somebody takes it, a call that a SOAP client has placed has no user.
+// One call. A call placed by a SOAP client has no user until a listener accepts it.
 class dummysig_call final : public list_element {
 public:
     static void describe(const void* object, packet& into);
@@ -77,13 +77,13 @@ public:
     explicit dummysig_call(sig& endpoint, dummysig_call_user* user = nullptr);
     ~dummysig_call();
 
-    void handle(event& e); // from the call logic or the media channel
+    void handle(event& e); // from the call layer or the media channel
     void channel_answered();
     void proceed(); // the number is complete
 
-    void send(event e); // to the call logic, as soon as there is one
+    void send(event e); // to the call layer, once the call has a user
     void hang_up(const cause_ie& cause);
-    call_media proposal() const; // of what the channel offers
+    call_media proposal() const; // the channel's media
 
     void place(sig_event_setup setup);
     void offer_to(dummysig_call_user& listener, event setup);
@@ -91,8 +91,8 @@ public:
     void refused_by(dummysig_call_user& listener, const cause_ie& cause);
     bool is_offered() const { return !listeners_.empty(); }
 
-    std::vector<dummysig_soap_call*> followers; // the SOAP clients that hear of its events
-    void unfollowed();                          // one of them has gone
+    std::vector<dummysig_soap_call*> followers; // SOAP clients notified of its events
+    void unfollowed();                          // one of the followers has left
 
     dummysig_call_user* user() const { return user_; }
 
@@ -127,12 +127,12 @@ private:
 
     sig& endpoint_;
     dummysig_call_user* user_;
-    p_timer timer_; // for more digits
+    p_timer timer_; // waits for more digits
     state state_ = state::idle;
     bool unpause_done_sent_ = false;
     bool connects_on_answer_ = false;            // SIG_CONN waits for the channel
-    std::vector<dummysig_call_user*> listeners_; // to whom it is offered
-    std::vector<event> waiting_;                 // until one of them takes it
+    std::vector<dummysig_call_user*> listeners_; // to which the call is offered
+    std::vector<event> waiting_;                 // events held until a listener accepts the call
 };
 
 } // namespace tarv_os

@@ -96,7 +96,7 @@ void dummysig_call_user::on_control_ack(channel_event_control_ack&) {
         call_->channel_answered();
 }
 
-// The drivers delete the channel, which may be any that was made here.
+// The module manager deletes the channel, which may be any that this call has created.
 void dummysig_call_user::on_close(serial_event_close& e) {
     send(modman::manager(), e);
     if (!channel() || e.closing != channel())
@@ -121,7 +121,7 @@ void dummysig_call_user::send_release() {
         call_->send(sig_event_rel{.cause = cause_});
 }
 
-// ---- Calls that are offered
+// ---- Offered calls
 
 void dummysig_call_user::on_listen(sig_event_listen&) {
     if (!std::ranges::count(endpoint.listeners, this))
@@ -143,14 +143,14 @@ void dummysig_call_user::withdraw(const dummysig_call& call) {
     std::ranges::replace(offers_, &call, nullptr);
 }
 
-// The call logic may still answer them.
+// Withdrawn offers keep their place in the queue: the call layer may still answer them.
 void dummysig_call_user::refuse_offers() {
     for (dummysig_call*& offered : offers_)
         if (dummysig_call* refused = std::exchange(offered, nullptr))
             refused->refused_by(*this, {});
 }
 
-// Offers are answered in their order.
+// The call layer answers offers in their order.
 void dummysig_call_user::on_accept(sig_event_accept& e) {
     if (offers_.empty())
         return;

@@ -27,7 +27,7 @@ static packet item_of(const dummysig_endpoint& handset, const char* type,
     return document.encode();
 }
 
-// About no handset that is known.
+// An item without a handset's data.
 static packet bare_item(const char* type, std::string_view ipei = {}) {
     xml_io document;
     soap_writer(document)
@@ -62,7 +62,7 @@ void dummysig_dect::remove(const dummysig_endpoint& handset) {
     handsets_.erase(handset.reference);
 }
 
-// ---- What the call logic says
+// ---- Events from the call layer
 
 void dummysig_dect::handle(event& e) {
     using dect = dummysig_dect;
@@ -148,7 +148,7 @@ void dummysig_dect::on_mwi(sig_event_dect_mwi& e) {
     tell(item_of(*handset, "dect-mwi"));
 }
 
-// ---- What clients say
+// ---- Requests from clients
 
 static uint8_t read_language(soap_request& request) {
     const text language = request.get_string("language");

@@ -1,5 +1,5 @@
-// The DECT side of the internal endpoint: SOAP clients stand in for a DECT radio system. They hear
-// what the call logic tells of its handsets, and answer for them.
+// The DECT side of the internal endpoint: SOAP clients act as a DECT radio system. They receive the
+// call layer's events about its handsets, and answer for the handsets.
 #pragma once
 
 #include "common/lib/btree.h"
@@ -15,12 +15,12 @@ class dummysig_session;
 
 struct dummysig_endpoint final : btree_node {
     MEM_CLASS(dummysig_endpoint, "dummysig_endpoint")
-    context_t reference = 0; // the call logic's
+    context_t reference = 0; // assigned by the call layer
     bounded_text<16> ipei;
     bounded_text<48> display;
     bounded_text<16> pin;
     bounded_octets<64> subscription;
-    uint8_t seq = 0; // of messages that wait
+    uint8_t seq = 0; // of the last DECT_MWI event, like the next three
     uint8_t ack = 0;
     uint8_t num = 0;
     party_number mail_box;
@@ -31,9 +31,9 @@ class dummysig_dect {
 public:
     explicit dummysig_dect(dummysig& module) : module_(module) {}
 
-    void handle(event& e);                         // from the call logic
+    void handle(event& e);                         // from the call layer
     void handle(soap_request& request);            // DectSend
-    void welcome(dummysig_session& session) const; // tells it of all handsets
+    void welcome(dummysig_session& session) const; // sends it all handsets
 
     dummysig_endpoint* find(context_t reference) const;
     dummysig_endpoint* find(std::string_view ipei) const { return by_ipei_.find(ipei); }
@@ -55,7 +55,7 @@ private:
     void remove(const dummysig_endpoint& handset);
 
     dummysig& module_;
-    std::map<context_t, std::unique_ptr<dummysig_endpoint>> handsets_; // by their references
+    std::map<context_t, std::unique_ptr<dummysig_endpoint>> handsets_; // by reference
     btree<dummysig_endpoint, &dummysig_endpoint::ipei> by_ipei_;
 };
 

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// What a client hears of a call. Fields that are empty are left out.
+// An event of a call, as reported to a client. Empty fields are left out.
 struct dummysig_call_item {
     const char* type;
     party_number cgpn;
@@ -32,20 +32,20 @@ public:
     ~dummysig_soap_call() override { leave(); }
 
     void follow(dummysig_call& followed);
-    void leave(); // the call goes on without it
+    void leave(); // stops following; the call continues
     void tell(const dummysig_call_item& item);
     void tell_fax(uint16_t control, const packet& data);
     void tell_digit(char digit);
 
     dummysig_session& session;
     dummysig_call* call = nullptr;
-    bounded_text<16> ipei; // of the handset that it is about
+    bounded_text<16> ipei; // of the handset concerned
 
 private:
     void tell_channel(const char* control, std::string_view content);
 };
 
-// Keeps what its client has not polled yet.
+// The session of a client. It keeps events until the client polls them.
 class dummysig_session final : public soap_handle_session {
 public:
     MEM_CLASS(dummysig_session, "dummysig_session")
@@ -57,7 +57,7 @@ public:
 
     void offer(dummysig_call& call, const sig_event_setup& setup);
     dummysig_soap_call* add_call();                      // null when no handle is free
-    dummysig_soap_call* find_call(int32_t handle) const; // null for that of another client
+    dummysig_soap_call* find_call(int32_t handle) const; // null if it belongs to another client
     void remove(dummysig_soap_call& call);
 
     dummysig& module;
@@ -66,7 +66,7 @@ private:
     bool has_events() const override;
     void write_events(soap_writer& out) override;
 
-    std::array<queue, 3> items_; // by their kind
+    std::array<queue, 3> items_; // by item_kind
     owning_list<dummysig_soap_call> calls_;
 };
 

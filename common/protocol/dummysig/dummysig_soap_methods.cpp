@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// ---- What requests tell
+// ---- Parameters of requests
 
 // The number with its type and plan.
 static party_number read_number(soap_request& request, const char* name, const char* type) {
@@ -126,7 +126,7 @@ static void place_call(dummysig_soap_call& client, soap_request& request) {
     call.place(std::move(setup));
 }
 
-// As long as the call is on offer, the client has to wait.
+// Does nothing while the call is still on offer.
 static void close_call(dummysig_soap_call& client) {
     dummysig_call* call = client.call;
     if (call && call->is_offered())
@@ -167,9 +167,9 @@ static const soap_method sig_send(dummysig::methods, "SigSend", [](soap_request&
         run(*client, request);
 });
 
-// ---- What goes to the media channel
+// ---- Requests to the media channel
 
-// Sends to the channel of the call that the request names. False without such a call.
+// Sends an event to the channel of the call that the request names. False if there is no such call.
 static bool send_to_channel(soap_request& request, event e) {
     dummysig_session* session = session_of(request);
     const dummysig_soap_call* client =
@@ -203,7 +203,7 @@ static const soap_method fax_send(dummysig::methods, "FaxSend", [](soap_request&
                                  .data = packet(bytes.data(), static_cast<int>(count))});
 });
 
-// The answer has the namespace of the request.
+// The answer uses the namespace of the request.
 static const soap_method send_rtp_dtmf(dummysig::methods, "SendRtpDtmf", [](soap_request& request) {
     if (const text digit = request.get_string("digit"))
         send_to_channel(request, ph_event_rtp_dtmf{.digit = dtmf_digit(digit.c_str()[0])});

@@ -86,7 +86,7 @@ static fty_party cut_party(std::string_view& groups) {
     return fty_party::from_text(number, name, text::unless_empty(id));
 }
 
-// Events take their groups in the order in which they are written here.
+// Initialisers are evaluated in order, so the members below consume the groups in that order.
 static event facility_from_text(std::string_view name, std::string_view groups) {
     if (name == "handover")
         return fty_event_tarvelonics_handover{};
@@ -125,7 +125,7 @@ packet_list facilities_from_text(str::view text) {
     return facilities;
 }
 
-// ---- T.38 data: the kind of the data and a speed, or from 128 on an indication
+// ---- T.38 control values: data type and speed, or from 128 on an indication
 
 constexpr struct {
     uint16_t control;
@@ -182,7 +182,7 @@ uint16_t t38_control_from_name(str::view name) {
     return no_number;
 }
 
-// ---- Coders, by their numbers
+// ---- Codecs, by number
 
 constexpr const char* coder_names[] = {
     "coder_undefined", "coder_g711_a",  "coder_g711_u",  "coder_g723_53", "coder_g723_63",

@@ -1,4 +1,4 @@
-// How the SOAP side of the internal endpoint writes the elements of calls as texts, and reads them.
+// Conversion of call elements to and from the texts that SOAP clients of the internal endpoint use.
 #pragma once
 
 #include "common/lib/str.h"
@@ -16,15 +16,15 @@ octets user_user_from_text(str::view text);
 std::string keypad_text(const octets& keypad);
 octets keypad_from_text(str::view text);
 
-// "handover:0handover-complete:0" for those that clients know.
+// "handover:0handover-complete:0". Facilities that clients don't know are left out.
 std::string facility_text(const packet_list& facilities);
 // "leg1:3:0:123.Anna:456,handover:": names with their groups of items.
 packet_list facilities_from_text(str::view text);
 
-constexpr uint16_t no_number = 0xffff; // for a name that is unknown
+constexpr uint16_t no_number = 0xffff; // for an unknown name
 
-// The control values of T.38 data: "t38-ind-cng". Empty for an unknown one. That of a digit,
-// "r-dtmf", is only written.
+// Names of T.38 control values, such as "t38-ind-cng"; empty if unknown. "r-dtmf", the name for a
+// DTMF digit, is written but not read.
 constexpr uint16_t dtmf_control = 4096;
 const char* t38_control_name(uint16_t control);
 uint16_t t38_control_from_name(str::view name);

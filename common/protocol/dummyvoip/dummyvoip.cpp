@@ -6,7 +6,7 @@ namespace tarv_os {
 
 namespace {
 
-// Stands for a gatekeeper and does nothing.
+// A gatekeeper that does nothing.
 struct dummyvoip_gk_user final : serial, list_element {
     MEM_CLASS(dummyvoip_gk_user, "dummyvoip_gk_user")
     dummyvoip_gk_user() : serial("DUMMYVOIP_GK") {}

@@ -1,6 +1,6 @@
-// The module "dummyvoip", a VoIP stack that speaks no protocol on a network. Each of its signalings
-// is a simulated telephone line. The call logic uses it like that of any other stack; the line is
-// the signaling's own user, which hears ringing and tones and answers for the media.
+// The module "dummyvoip", a VoIP stack without a network protocol. Each of its signalings is a
+// simulated telephone line. The call layer uses it like any other signaling. The simulated line is
+// the signaling's user: it receives ringing and tones, and negotiates the media.
 #pragma once
 
 #include "common/lib/btree.h"
@@ -21,7 +21,7 @@ class dummyvoip_call_state;
 class dummyvoip_call_user;
 class dummyvoip_signaling;
 
-// What the line knows of a call: its number there, ringing, tones and media.
+// The line's view of a call: its channel number, ringing, tones and media.
 class dummyvoip_media_channel {
 public:
     MEM_CLASS(dummyvoip_media_channel, "dummyvoip_media_channel")
@@ -36,16 +36,16 @@ public:
     void tone_off();
     void dtmf(char digit);
 
-    // Descriptors and commands of the two sides.
+    // Media descriptions and commands from either side.
     void media_from_user(channels_command command, packet channels);
     void media_from_line(channels_command command, packet channels);
     void ask(channels_command command, packet channels); // for a proposal, or to select from one
-    void select(packet channels);                        // from the line's proposal
+    void select(packet channels);                        // selects from the line's proposal
     bool asked() const { return asked_; }
     bool selected() const { return state_ == state::selected; }
 
-    packet line_channels; // what the line has proposed, or what it shall hear
-    packet user_channels; // as the call logic described them last
+    packet line_channels; // the line's proposal, or the description to send to the line
+    packet user_channels; // the call layer's latest description
 
 private:
     enum class state : uint8_t { idle, requested, proposed, line_proposed, selected };
@@ -61,8 +61,8 @@ private:
     bool tone_ = false;
 };
 
-// The media channel that the call logic creates for a call and deletes. It needs media of its own
-// only where the other side's are in this device, too.
+// The media channel of a call, created and deleted by the call layer. It opens media of its own
+// only if the other side's media are in this device, too.
 class dummyvoip_channel final : public serial, public medialib {
 public:
     MEM_CLASS(dummyvoip_channel, "dummyvoip_channel")
@@ -71,10 +71,11 @@ public:
 
     void serial_event(serial* sender, event& e) override;
 
-    // Whether the call logic's descriptors go to the line. The first one decides on local media.
+    // True if the call layer's media descriptions go to the line. The first one decides whether
+    // media are local.
     bool negotiates(const packet& described);
-    void line_selected(const packet& selected); // local media start
-    void deactivate();                          // its user hears when no media are open any more
+    void line_selected(const packet& selected); // starts local media
+    void deactivate();                          // notifies its user once all media are closed
     void call_gone() { call_ = nullptr; }
     bool has_call() const { return call_; }
 
@@ -99,8 +100,8 @@ private:
     mode mode_ = mode::undecided;
     bool relay_ = false;
     bool deactivating_ = false;
-    uint32_t unpause_ref_ = 0;      // of the pause that ends
-    uint32_t peer_unpause_ref_ = 0; // that of the other side, if it has told one
+    uint32_t unpause_ref_ = 0;      // our reference for the current unpause
+    uint32_t peer_unpause_ref_ = 0; // the other side's, or 0
     bool start_seen_ = false;
     bool done_seen_ = false;
 };
@@ -124,14 +125,14 @@ public:
     void call_from_line(dummyvoip_call_state& transferred, const fty_event_ct_initiate& target);
     void taken_by(dummyvoip_call_user& user);
 
-    void media_from_line(channels_command command, packet channels); // goes on to the call logic
+    void media_from_line(channels_command command, packet channels); // passed on to the call layer
     void release(const cause_ie& cause);
 
     dummyvoip_call_user* user() const { return user_; }
     dummyvoip_channel* channel() const;
-    uint32_t order() const; // that of the call objects
+    uint32_t order() const; // order of creation of the calls
 
-    std::unique_ptr<dummyvoip_media_channel> media; // null before the call and once it is released
+    std::unique_ptr<dummyvoip_media_channel> media; // null before setup and after release
 
 private:
     enum class state : uint8_t { idle, ringing, calling, connected, disconnecting, released };
@@ -148,19 +149,19 @@ private:
     dummyvoip_call_user* user_; // null while the call is offered to the listener
     p_timer timer_{*this};
     state state_ = state::idle;
-    call_media unanswered_;     // the call logic's, until the line answers the call
-    call_media line_answer_;    // the line's, until then
+    call_media unanswered_;     // the call layer's media, until the line answers the call
+    call_media line_answer_;    // the line's media, until then
     event held_;                // SIG_SETUP or SIG_CONN, waits for the line's media
-    call_identifier call_id_{}; // of a call that is offered
+    call_identifier call_id_{}; // of an offered call
     call_identifier conf_id_{};
-    std::optional<cause_ie> ended_; // before anybody took it
+    std::optional<cause_ie> ended_; // set if it ended before it was accepted
 
-    // A call that is transferred ends as soon as the one that takes its place gets on.
+    // A transferred call ends as soon as its replacement makes progress.
     dummyvoip_call_state* transferred_ = nullptr;
     dummyvoip_call_state* replacement_ = nullptr;
 };
 
-// What the call logic sees of a call, or the listener to which calls are offered.
+// The call layer's side of a call, or the listener to which calls are offered.
 class dummyvoip_call_user final : public call, public list_element {
 public:
     MEM_CLASS(dummyvoip_call_user, "dummyvoip_call_user")
@@ -189,7 +190,7 @@ private:
     void on_call_event(E& e);
 
     std::unique_ptr<dummyvoip_call_state> state_;
-    dummyvoip_channel* channel_ = nullptr; // the call logic's
+    dummyvoip_channel* channel_ = nullptr; // created by the call layer
     bool releasing_ = false;               // until the channel is deleted
 };
 
@@ -204,12 +205,12 @@ public:
     call* create_call(serial& user, context_t context, uint32_t options, const char* name,
                       bool trace) override;
     void serial_event(serial* sender, event& e) override;
-    void close(); // as soon as it has no calls any more
+    void close(); // deletes itself once it has no calls
 
     uint16_t add_channel(dummyvoip_media_channel& channel); // the lowest free number
     void remove_channel(uint16_t number);
 
-    // Calls from the line are offered to the call logic through the listener.
+    // Calls from the line are offered to the call layer through the listener.
     void set_listener(dummyvoip_call_user* next);
     dummyvoip_call_user* listener() const { return listener_; }
     void transfer(dummyvoip_call_state& transferred, const fty_event_ct_initiate& target);
@@ -221,11 +222,11 @@ public:
 
     const uint32_t voip_type;
     int tone_set = 0;
-    size_t call_states = 0; // also of calls that are released or only offered
+    size_t call_states = 0; // includes released and offered calls
     btree<dummyvoip_call_state, &dummyvoip_call_state::order> connected;
 
 private:
-    dummyvoip_call_user* find(serial* call); // null for a foreign one
+    dummyvoip_call_user* find(serial* call); // null if the call isn't ours
     void delete_when_unused();
     void on_close(serial_event_close& e, serial& sender);
     void on_channels(sig_event_channels& e, serial& sender);
@@ -237,7 +238,7 @@ private:
     std::map<uint16_t, dummyvoip_media_channel*> channels_;
     std::set<uint16_t> free_numbers_; // below the highest one ever used
     dummyvoip_call_user* listener_ = nullptr;
-    owning_list<dummyvoip_call_state> calling_; // the line has been asked for its media
+    owning_list<dummyvoip_call_state> calling_; // waiting for the line's media
     owning_list<dummyvoip_call_state> offered_;
     owning_list<dummyvoip_call_user> calls_;
 };

@@ -49,7 +49,7 @@ void dummyvoip_call_state::serial_timeout(context_t) {
     release({});
 }
 
-// ---- From the call logic
+// ---- Events from the call layer
 
 void dummyvoip_call_state::on(sig_event_setup& e) {
     if (state_ != state::idle)
@@ -174,7 +174,7 @@ void dummyvoip_call_state::send_held(call_media answer) {
         user_->send_bound(std::move(e));
 }
 
-// ---- Transfer: the line calls the target, and offers that call to the call logic
+// ---- Transfer: the line calls the target, and offers that call to the call layer
 
 void dummyvoip_call_state::call_from_line(dummyvoip_call_state& transferred,
                                           const fty_event_ct_initiate& target) {

@@ -60,7 +60,7 @@ void dummyvoip_call_user::take(std::unique_ptr<dummyvoip_call_state> offered) {
     state_->taken_by(*this);
 }
 
-// The call logic first deletes the channel of a call, then hears of its release.
+// SIG_REL is sent only after the call layer has deleted the channel.
 void dummyvoip_call_user::release(const cause_ie& cause) {
     if (!channel_) {
         send_bound(sig_event_rel{.cause = cause});
@@ -74,7 +74,7 @@ void dummyvoip_call_user::release(const cause_ie& cause) {
 
 void dummyvoip_call_user::on_close(serial_event_close& e) {
     auto* closing = alive_as<dummyvoip_channel>(e.closing);
-    if (closing && !closing->has_call()) { // another one has taken its place
+    if (closing && !closing->has_call()) { // replaced by a newer channel
         delete closing;
     } else if (closing && closing == channel_) {
         delete std::exchange(channel_, nullptr);

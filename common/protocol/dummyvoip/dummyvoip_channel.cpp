@@ -45,7 +45,7 @@ bool dummyvoip_channel::negotiates(const packet& described) {
     return mode_ == mode::local || mode_ == mode::remote;
 }
 
-// Brings the first coder to the front that media channels and the other side know, too.
+// Moves the first codec to the front that both media channels and the other side support.
 static bool choose_coder(channels& line, const channels& other) {
     const auto chosen = std::ranges::find_if(line.coders, [&](const coder_entry& entry) {
         const uint8_t type = channel_coder_to_media_coder(entry.coder);
@@ -69,7 +69,7 @@ void dummyvoip_channel::line_selected(const packet& selected) {
         start_media(line, proposed.key, true);
 }
 
-// The line gets the address of the new media channel.
+// Sends the line the address of the new media channel.
 void dummyvoip_channel::initialized(const media_transport& own) {
     dummyvoip_media_channel* call = media();
     if (!call)
@@ -109,8 +109,9 @@ void dummyvoip_channel::start_media(const channels& line, const srtp_key& own_ke
     send_bound(channel_event_init{{.coder = chosen.coder, .frame = chosen.xmit}});
 }
 
-// ---- The media of a call move when it is held or joined with another one. Both sides pause, tell
-// each other a reference, and describe their new media.
+// ---- Pause and unpause
+// Media move when a call is held or joined with another one. Both sides pause, exchange references,
+// and describe their new media.
 
 void dummyvoip_channel::on_pause(channel_event_pause&) {
     media_close();
@@ -124,7 +125,7 @@ void dummyvoip_channel::on_unpause(channel_event_unpause&) {
     media_close();
     mode_ = mode::unpaused;
     if (dummyvoip_media_channel* call = media())
-        call->user_channels = {}; // it describes the media that have ended
+        call->user_channels = {}; // describes media that have ended
 }
 
 void dummyvoip_channel::on_unpause_ack(channel_event_unpause_ack& e) {
@@ -150,7 +151,7 @@ void dummyvoip_channel::on_unpause_done(channel_event_unpause_done& e) {
 
 void dummyvoip_channel::continue_unpause() {
     if (!(start_seen_ || done_seen_) || !media_close())
-        return; // media_closed() comes back here
+        return; // media_closed() will call this again
     if (std::exchange(start_seen_, false))
         send_bound(
             channel_event_unpause_done{.ref = peer_unpause_ref_ ? peer_unpause_ref_ : unpause_ref_,

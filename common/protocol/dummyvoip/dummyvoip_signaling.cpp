@@ -88,7 +88,7 @@ void dummyvoip_signaling::on_channels(sig_event_channels& e, serial&) {
 void dummyvoip_signaling::set_listener(dummyvoip_call_user* next) {
     if (next == listener_)
         return;
-    calling_.clear(); // nobody can answer any more
+    calling_.clear(); // only the previous listener could answer them
     offered_.clear();
     dummyvoip_call_user* previous = std::exchange(listener_, next);
     if (previous && next)

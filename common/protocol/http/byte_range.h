@@ -7,8 +7,8 @@ namespace tarv_os {
 
 struct byte_range {
     uint32_t first = 0;
-    uint32_t last = UINT32_MAX; // also where the header leaves it out
-    bool is_end = false;        // as many bytes as the last says
+    uint32_t last = UINT32_MAX; // UINT32_MAX if the header omits it
+    bool is_end = false;        // `last` counts bytes from the end of the file
 
     static std::optional<byte_range> read(std::string_view header) {
         header = str::after_prefix(header, "bytes=").value_or(header);
@@ -21,7 +21,7 @@ struct byte_range {
                           first.empty() && last};
     }
 
-    // What a file of that size has of it; none for nothing.
+    // The part of the range that a file of `size` bytes contains; empty if none.
     std::optional<byte_range> within(uint32_t size) const {
         if (first >= size || last < first || (is_end && !last))
             return {};

@@ -1,4 +1,4 @@
-// The bases of the servlets that run commands on the request's command stream.
+// Base classes of servlets that run commands on the request's command stream.
 #pragma once
 
 #include "common/protocol/http/command_text.h"
@@ -9,19 +9,20 @@ class command_servlet : public servlet {
 protected:
     using servlet::servlet;
 
-    // A command that doesn't fit is not run, and the answer is 400.
+    // A command that exceeds the limits is not run; the answer is 400.
     bool run(const command_text& command);
-    bool refuse_unless_fitting(const command_text& command); // whether it fits
+    bool refuse_unless_fitting(const command_text& command); // true if it fits
 
     // The argument "xsl", escaped; empty without one.
     std::string style_sheet() const;
-    // The line that names it; none for a name that begins with '*', which only asks for XML.
+    // The XML line that references the style sheet. Empty if its name begins with '*', which only
+    // asks for XML.
     std::string style_sheet_line() const;
-    // For answers that are XML only where a style sheet is named.
+    // For answers that are XML only if a style sheet is named.
     std::string xml_head_if_styled() const;
-    void answer_error(std::string text); // as a 500, when the body has come
+    void answer_error(std::string text); // answers 500 once the request body is complete
 
-    // Whether the body is too long to be kept whole. One in chunks doesn't tell its length before.
+    // True if the body is too long to be buffered. A chunked body doesn't announce its length.
     static constexpr uint32_t max_form_kb = 512;
     bool exceeds(uint32_t kb, const packet& body) const {
         return std::max(context.head.content_length, body.length()) > int64_t{kb} * 1024;
@@ -30,7 +31,7 @@ protected:
     static constexpr char xml_declaration[] = "<?xml version=\"1.0\" encoding=\"utf-8\"?>";
 };
 
-// Passes the output of its command on as the answer, as fast as the client takes it.
+// Streams the command's output to the client, at the client's pace.
 class streaming_servlet : public command_servlet {
 protected:
     using command_servlet::command_servlet;
@@ -43,7 +44,7 @@ private:
     bool begun_ = false;
 };
 
-// Hears the output of each command when it is complete.
+// Collects the output of each command, and handles it when it is complete.
 class collecting_servlet : public command_servlet {
 protected:
     using command_servlet::command_servlet;

@@ -1,5 +1,5 @@
-// Commands that are made of what a client has sent. Whatever that is, each name and each value
-// stays one word, and nothing passes for the options by which the server vouches for the user.
+// Commands built from client input. Each name and value stays a single word, whatever the client
+// sends, and none passes for the options by which the server identifies the user.
 #pragma once
 
 #include "common/protocol/http/servlet.h"
@@ -10,9 +10,10 @@ class command_text {
 public:
     explicit command_text(std::string_view fixed = {}) : text_(fixed) {}
 
-    // The file's own command for the module of the path's directory, with the query as options.
+    // The requested file's own command, with the query as options. It is addressed to the module
+    // that the path's directory names.
     static command_text of_file(const servlet_context& request);
-    static bool names_module(const servlet_context& request); // no login has chosen one
+    static bool names_module(const servlet_context& request); // else the login selects the module
 
     static std::string word(std::string_view from_client);
     static bool is_reserved(std::string_view name);
@@ -23,7 +24,7 @@ public:
     command_text& add_options(const http_query& query);
     command_text& add_user(const servlet_context& request);
 
-    bool fits() const; // else a module would lose its end
+    bool fits() const; // a longer command would be truncated
     const std::string& str() const { return text_; }
 
 private:

@@ -12,7 +12,7 @@ static bool only_shows(const http_query::argument& argument) {
                                   : argument.name == "op" && argument.value == "show";
 }
 
-// An object's GUID differs from device to device, so the line names the object by a search for it.
+// GUIDs in a traced command become "*", and a search names the object instead.
 static std::string search_by_guid(std::string_view guid) {
     std::string search = "&amp;cn=<";
     for (size_t i = 0; i < guid.size(); i += 2)

@@ -1,5 +1,5 @@
-// Writes a command that came by the web into the debug output, so that it can be repeated on
-// another device. One that only shows something is left out.
+// Writes a command that came from a browser to the debug output, so that it can be repeated on
+// another device. Read-only commands are left out.
 #pragma once
 
 #include "common/protocol/http/http_head.h"

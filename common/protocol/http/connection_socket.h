@@ -1,5 +1,4 @@
-// The socket of a connection of the web server. Its bytes wait in a queue, of which one piece at a
-// time is on its way.
+// The socket of a web server connection. Output waits in a queue, and is sent one piece at a time.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -19,12 +18,12 @@ public:
     void keep_out_of_captures();
 
     void receive();
-    void send(packet bytes); // none: nothing is added
+    void send(packet bytes); // null: only continues with the queue
     void piece_sent();
     bool is_sending() const { return sending_; }
     size_t unsent() const { return unsent_; } // bytes in the queue
 
-    void peer_closed() { shut_down_ = true; } // and shut_down() is still to come
+    void peer_closed() { shut_down_ = true; } // shut_down() must still be called
     void shut_down();
     void abort();
     void close(); // the last step
@@ -33,7 +32,7 @@ private:
     void tell(event e);
     void send_next();
 
-    serial& connection_; // gets its events
+    serial& connection_; // receives the socket's events
     const serial_ptr<socket_provider> provider_;
     serial_ptr<socket> socket_;
     queue output_;

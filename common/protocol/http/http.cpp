@@ -15,11 +15,11 @@ constexpr uint32_t http_random_ticks = 30000;
 
 static module_of<http> module_http("http");
 
-// Is asked for with the argument "redirect", and has nothing to hide.
+// Requested with the argument "redirect". It is public, because it has no content of its own.
 static const httpfile http_redirection("ser.txt", httpfile_type::static_file,
                                        httpfile_flag::is_public | httpfile_flag::always_public);
 
-// Null when the options begin before it.
+// Null if the options begin before that index.
 static const char* http_argument(arguments args, size_t index) {
     const auto options = std::ranges::find_if(args, [](const char* word) { return *word == '/'; });
     return index < static_cast<size_t>(options - args.begin()) ? args[index] : nullptr;
@@ -73,7 +73,7 @@ http::~http() {
 void http::draw_random() {
     for (uint32_t& number : settings_.random)
         number = kernel::get_random();
-    proofs_.clear(); // they answer the former nonces
+    proofs_.clear(); // they belong to the old nonces
     random_timer_.start(http_random_ticks);
 }
 
@@ -136,7 +136,7 @@ void http::parse_option_unknown(arguments rest) {
         filter_.read(value);
 }
 
-// A home page in a directory is reached by a redirection, so that its links stay in there.
+// A home page in a directory is served by a redirection, so that its relative links work.
 void http::choose_home() {
     const std::string_view home = home_.value();
     const size_t slash = home.rfind('/');
@@ -146,7 +146,7 @@ void http::choose_home() {
         settings_.home = lib_string("ser.txt?redirect=%s", home);
 }
 
-// The variables outlive a restart, so a port that is the usual one again must be stored too.
+// The stored variables survive a restart, so a return to the default port must be stored, too.
 void http::store_ports(uint32_t stored_port, uint32_t stored_https_port) const {
     const auto store = [&](const char* name, uint32_t port) {
         if (the_vars)

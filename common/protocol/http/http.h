@@ -2,16 +2,16 @@
 //
 //     http NAME 0 IP4 IP6 TLS CMD [HOME] [/port 80] [/https-port 443] [/force-https] ...
 //
-// The module admits connections. Each is an http_request with its connection_socket. It reads a
-// request (http_head, http_body), finds what that names (http_resource, httpfile), has the login
-// checked (http_login) and lets a servlet answer (servlet.h, http_response):
+// The module accepts connections. Each is an http_request with a connection_socket. It reads a
+// request (http_head, http_body), finds the requested resource (http_resource, httpfile), has the
+// login checked (http_login) and lets a servlet answer (servlet.h, http_response):
 //
 //     servlet/    pages: files as they are, templates, the output of commands
 //     post/       commands made of a query or a form, and uploads
 //     webdav/     the drives, below /DRIVE
 //     websocket/  messages to and from a module's session
 //
-// tftp gives out files through the same servlets.
+// tftp serves files through the same servlets.
 #pragma once
 
 #include "common/lib/list.h"
@@ -27,18 +27,18 @@ public:
 
     explicit http(arguments args);
     ~http() override;
-    bool configure(arguments args); // false: only a restart applies them
+    bool configure(arguments args); // false: a restart is needed to apply them
 
     serial* get_serial() override { return this; }
 
-    // For its connections.
+    // Used by its connections.
     const http_settings& settings() const { return settings_; }
-    proof_memory& proofs() { return proofs_; } // the digests of all of them
-    void draw_random();                        // for new nonces, so that the old digests end
+    proof_memory& proofs() { return proofs_; } // digests seen on all connections
+    void draw_random();                        // for new nonces; invalidates earlier digests
     webdav_share& webdav() const { return *webdav_; }
     bool connected(http_request& request); // false when it wasn't pending
-    // One of them at a time shows the log.
-    bool begin_syslog(http_request& request); // false: another one does
+    // Only one connection at a time shows the log.
+    bool begin_syslog(http_request& request); // false: another one shows it
     void end_syslog(const http_request& request);
     bool shows_syslog(const http_request& request) const { return syslog_ == &request; }
 
@@ -62,7 +62,7 @@ private:
 
     void read_options(arguments args);
     void choose_home();
-    uint32_t plain_port() const { return force_https_ ? 0 : port_.value(); } // 0: all go to TLS
+    uint32_t plain_port() const { return force_https_ ? 0 : port_.value(); } // 0: HTTPS only
     void store_ports(uint32_t stored_port, uint32_t stored_https_port) const;
     void listen(bool https);
     void move_port(bool https);
@@ -100,10 +100,10 @@ private:
     std::unique_ptr<tftp> tftp_;
 
     serial_ptr<http_request> syslog_;
-    strangers strangers_;  // of the connected ones, those on which nobody has logged in
+    strangers strangers_;  // connections without a login
     request_list pending_; // not yet accepted, the oldest first
     request_list connected_;
-    request_list dropped_; // to make room; their sockets are closing
+    request_list dropped_; // to make room; their sockets are still closing
 };
 
 } // namespace tarv_os

@@ -9,7 +9,7 @@ constexpr size_t max_access_entries = 10;
 
 // ---- Addresses
 
-// Takes the address, or whatever stands in its place, off the list.
+// Removes the next address from the list, valid or not.
 static ip_addr take_filter_address(std::string_view& list) {
     const size_t from = list.starts_with('[') ? list.find(']') : 0;
     const std::string_view address = list.substr(0, list.find_first_of(",:", from));
@@ -44,7 +44,7 @@ void http_address_filter::add_first(const ip_addr& addr, const ip_addr& mask) {
 
 bool http_address_filter::admits(const ip_addr& peer) const {
     return entries_.empty() || std::ranges::any_of(entries_, [&](const entry& each) {
-               // An IPv4 mask says nothing about the first ten bytes.
+               // An IPv4 mask doesn't cover the first ten bytes, so it would match IPv6 peers, too.
                return (ip_addr_is_v4_mapped(peer) || !ip_addr_is_v4_mapped(each.addr)) &&
                       ip_addr_match_mask(peer, each.addr, each.mask);
            });

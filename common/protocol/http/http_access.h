@@ -1,4 +1,4 @@
-// Who may connect to the web server, and which paths of its drives need no login.
+// Address filter of the web server, and the paths on its drives that need no login.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -14,7 +14,7 @@ public:
     void add(const ip_addr& addr, const ip_addr& mask);
     void add_first(const ip_addr& addr, const ip_addr& mask);
 
-    bool admits(const ip_addr& peer) const; // everybody, while it has no entry
+    bool admits(const ip_addr& peer) const; // an empty filter admits all peers
     void write(xml_io& document, xml_io::index parent) const;
 
 private:
@@ -26,11 +26,11 @@ private:
 
 enum class path_right : uint8_t { read = 1, write = 2 };
 
-// "/cf_public /DRIVE/CF0/pub,r:/DRIVE/CF0/up/,rw". An entry opens what lies directly in its folder,
-// and with a final "/" the whole tree.
+// "/cf_public /DRIVE/CF0/pub,r:/DRIVE/CF0/up/,rw". An entry covers the files directly in its
+// folder, or the whole tree if it ends in "/".
 class http_public_paths {
 public:
-    void read(std::string_view list); // in place of the entries so far
+    void read(std::string_view list); // replaces the previous entries
 
     bool grant(std::string_view decoded_path, path_right right,
                const trace_switch& trace = {}) const;
@@ -45,14 +45,14 @@ private:
     std::vector<entry> entries_;
 };
 
-// Turns the rows of the module's form into those two options.
+// Converts the rows of the module's settings form to these two options.
 class http_access_form {
 public:
     void take(arguments field, config_lines& lines);
     void finish(config_lines& lines) const;
 
 private:
-    std::string path_, addr_, mask_; // of the row that is being read
+    std::string path_, addr_, mask_; // of the row being read
     bool read_ = false, write_ = false;
     std::string public_paths_, filter_;
 };

@@ -53,12 +53,12 @@ bool http_body::take(packet& input) {
 bool http_body::take_chunk_size(packet& input) {
     int length, end;
     const bool whole = input.find_eol(length, end);
-    if (length > max_chunk_size_line + !whole) // a CR may wait for its LF
+    if (length > max_chunk_size_line + !whole) // a CR may still wait for its LF
         state_ = state::broken;
     if (!whole || state_ == state::broken)
         return false;
     const std::string line = input.take_head(length + end).str();
-    if (!length) // the end of the chunk before
+    if (!length) // the line end after the previous chunk
         return true;
     size_t digits;
     const uint32_t size = str::to_unsigned(line, 16, &digits);

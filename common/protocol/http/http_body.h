@@ -1,4 +1,4 @@
-// Where the body of a request ends: at its length, or behind its last chunk (RFC 2616, 3.6.1).
+// Extracts the body of a request, which ends after its length or its last chunk (RFC 2616, 3.6.1).
 #pragma once
 
 #include "common/os/trace_switch.h"
@@ -8,25 +8,25 @@ namespace tarv_os {
 
 class http_body {
 public:
-    http_body() = default; // none at all
+    http_body() = default; // no body
     http_body(const http_head& head, trace_switch trace);
 
-    // Moves what belongs to the body from the input to `data`. False when its framing is broken.
+    // Moves the bytes of the body from the input to `data`. False if its framing is broken.
     bool take(packet& input);
     bool complete() const { return state_ == state::trailer || state_ == state::ended; }
-    bool ended() const { return state_ == state::ended; } // the next byte begins a request
+    bool ended() const { return state_ == state::ended; } // the next byte begins a new request
 
-    packet data; // that nobody has taken yet
+    packet data; // not consumed yet
 
 private:
     enum class state : uint8_t { bytes, chunk_size, trailer, ended, broken };
-    bool take_chunk_size(packet& input); // these two: whether there was a line
+    bool take_chunk_size(packet& input); // both: false without a complete line
     bool take_trailer_line(packet& input);
 
     state state_ = state::ended;
     bool chunked_ = false;
     int32_t length_ = 0;  // of the body or the chunk
-    int32_t missing_ = 0; // of that
+    int32_t missing_ = 0; // rest of that length
     trace_switch trace_;
 };
 

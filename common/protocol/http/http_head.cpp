@@ -133,7 +133,7 @@ void http_head::read_target(std::string_view home) {
                 add_charset = row.add_charset;
             }
 
-    // A final "/" belongs to the name.
+    // A trailing "/" belongs to the file name.
     const bool one_name = path.size() < 2 || path[0] == '!';
     const size_t slash = one_name ? path.npos : path.rfind('/', path.size() - 2);
     file_name = path.substr(slash + 1);
@@ -141,7 +141,7 @@ void http_head::read_target(std::string_view home) {
         domain = path.substr(0, path.rfind('/'));
 }
 
-// ---- The other lines
+// ---- Header fields
 
 void http_head::read_framing(std::string_view name, std::string_view value) {
     if (str::equal_nocase(name, "Content-Length")) {
@@ -149,7 +149,7 @@ void http_head::read_framing(std::string_view name, std::string_view value) {
         size_t digits = 0;
         const auto length = static_cast<int32_t>(str::to_unsigned(word, 10, &digits));
         const bool differs = std::exchange(has_length, true) && length != content_length;
-        content_length = differs || digits != word.size() ? -1 : length; // below 0 from 2 GB on
+        content_length = differs || digits != word.size() ? -1 : length; // negative from 2 GB on
     } else if (str::equal_nocase(name, "Transfer-Encoding")) {
         while (!value.empty()) {
             const std::string_view coding = str::trim(str::take_until(value, ","));
@@ -232,11 +232,12 @@ http_head http_head::read(std::string text, std::string_view home) {
     while (!lines.empty()) {
         std::string_view value = up_to_zero(str::take_line(lines));
         const std::string_view name = str::take_until(value, ":");
-        head.read_framing(name, value); // the body of a refused request is no request either
+        // Even after a refusal, the body must not be read as a request.
+        head.read_framing(name, value);
         if (!head.refusal)
             head.read_field(name, str::trim(value));
     }
-    if (head.encoded && !head.chunked) // only the last coding tells where the body ends
+    if (head.encoded && !head.chunked) // only a final "chunked" tells where the body ends
         head.content_length = -1;
     if (head.content_length < 0 && !head.refusal)
         head.refusal = http_code::bad_request;
@@ -245,7 +246,7 @@ http_head http_head::read(std::string text, std::string_view home) {
     return head;
 }
 
-// ---- Finding its end
+// ---- Finding the end of a header
 
 http_head_reader::result http_head_reader::take(packet& input) {
     int taken = 0;
@@ -255,7 +256,7 @@ http_head_reader::result http_head_reader::take(packet& input) {
             ++taken;
             const bool ends_line = c == '\n' || c == '\r';
             if (ends_line && text_.empty())
-                continue; // an empty line in front of a request (RFC 9112, 2.2)
+                continue; // an empty line before a request (RFC 9112, 2.2)
             text_ += c;
             if (c == '\n' && std::exchange(behind_line_, true)) {
                 input.drop_head(taken);

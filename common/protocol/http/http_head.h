@@ -1,4 +1,4 @@
-// The header of a request as a value. Each request has a new one, so nothing stays behind.
+// The parsed header of a request. Each request gets a new one, so no state is left over.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Traces show the numbers.
+// Traces show these numbers.
 enum class http_method : uint8_t {
     none,
     get,
@@ -29,7 +29,7 @@ enum class http_method : uint8_t {
 const char* http_method_name(http_method method);
 bool http_method_has_body(http_method method);
 
-// The answers that the server gives itself.
+// Answers that the server itself generates.
 enum class http_code : uint8_t {
     options,
     moved_to_https,
@@ -56,7 +56,7 @@ public:
     static http_query of_uri(std::string_view query);
     static http_query of_form(std::string_view body); // ends at a field without a value
 
-    const char* find(std::string_view name) const; // the first in any case; null for none
+    const char* find(std::string_view name) const; // the first match, ignoring case, or null
     auto begin() const { return arguments_.begin(); }
     auto end() const { return arguments_.end(); }
 
@@ -76,8 +76,8 @@ struct http_head {
     // An empty target stands for the home page.
     static http_head read(std::string text, std::string_view home);
 
-    std::string text;                 // as it came
-    std::optional<http_code> refusal; // what is wrong with it
+    std::string text;                 // as received
+    std::optional<http_code> refusal; // the answer to an invalid header
     http_method method = http_method::none;
     bool version_11 = false;
     bool keep_alive = false;
@@ -95,17 +95,17 @@ struct http_head {
     const char* content_type = "application/octet-stream"; // of the answer, by the extension
     bool add_charset = false;
 
-    int32_t content_length = 0; // below 0: nobody knows where the body ends
+    int32_t content_length = 0; // negative: the end of the body is unknown
     bool has_length = false;
     bool chunked = false;
-    bool encoded = false; // by a transfer coding that nobody here undoes
+    bool encoded = false; // by an unsupported transfer coding
     bool expect_continue = false;
     std::string boundary; // of a multipart body
     std::string host;
     std::string range;
 
-    std::vector<http_credentials> credentials; // the last one that is allowed counts
-    std::optional<std::string> digest;         // the parameters of the first such line
+    std::vector<http_credentials> credentials; // the last permitted one counts
+    std::optional<std::string> digest;         // parameters of the first Digest line
 
     std::string destination; // WebDAV from here on
     std::string if_tokens;
@@ -123,19 +123,19 @@ private:
     void read_authorization(std::string_view value);
 };
 
-// Collects a header, and looks at each byte once.
+// Collects a header, scanning each byte only once.
 class http_head_reader {
 public:
     enum class result : uint8_t { incomplete, found, too_long, endless };
 
     result take(packet& input); // leaves what follows the header
-    std::string text();         // of the one that was found; the next one may follow
+    std::string text();         // of the header found; resets the reader for the next one
     size_t buffered() const { return text_.size(); }
 
 private:
     std::string text_;
-    size_t length_ = 0;        // through the last byte that is no line end
-    bool behind_line_ = false; // a line feed has come since
+    size_t length_ = 0;        // up to the last byte that isn't a line end
+    bool behind_line_ = false; // a line feed has followed
 };
 
 } // namespace tarv_os

@@ -16,7 +16,7 @@ static uint32_t first_word_of(byte_view bytes) {
     return word;
 }
 
-// The service can't check a digest, and takes the password itself where that is safe.
+// A service that can't check digests gets the clear password, but only over TLS.
 static bool wants_clear_password(const http_login_request& request) {
     return request.https && request.service && request.service->needs_clear_password();
 }
@@ -61,7 +61,7 @@ void http_login::answer_ourselves(const serial_ref& stream, bool ok) {
 
 // ---- Passwords
 
-// "anna@example" is known as "example\anna".
+// Converts "anna@example" to "example\anna".
 static std::string with_realm_in_front(const std::string& user) {
     const size_t at = user.find('@');
     return at == user.npos ? user : user.substr(at + 1) + '\\' + user.substr(0, at);
@@ -99,7 +99,7 @@ void http_login::start_clear(const http_login_request& request, const serial_ref
 
 // ---- Digests (RFC 2617)
 
-// A backslash in front of a letter or digit is the one of "example\anna".
+// A backslash before a letter or digit is no escape: it separates the domain, as in "example\anna".
 static std::string without_escapes(std::string_view name) {
     std::string plain;
     for (size_t i = 0; i < name.size() && plain.size() < max_digest_user; ++i) {
@@ -117,7 +117,7 @@ static std::string_view without_authority(std::string_view uri) {
     return path == uri.npos ? "/" : uri.substr(path);
 }
 
-// Else one header that was overheard would open every page (RFC 2617, 3.2.2.5).
+// Without this check, one overheard header would open every page (RFC 2617, 3.2.2.5).
 static bool names_target(std::string_view uri, const http_head& head) {
     const std::string_view named = without_authority(uri);
     const std::string_view target = without_authority(head.target);
@@ -146,7 +146,8 @@ void http_login::start_digest(const http_login_request& request, const serial_re
     if (!is_needed(request.flags))
         return answer_ourselves(stream, true);
 
-    // All IPv4 clients share a nonce, and the digest covers no form: so nobody borrows another's.
+    // All IPv4 clients share a nonce, and the digest doesn't cover a form, so a client must not
+    // reuse the response of another one.
     proof_ = digest["response"];
     if (proofs_.is_of_another(proof_, client_)) {
         stale_ = true;
@@ -185,7 +186,8 @@ std::string http_login::challenge(const http_login_request& request) const {
 
 // ---- Results
 
-// Some modules let everybody in, whatever he says, to ask in his websocket who he is.
+// Some modules accept every login and authenticate the user later, over a websocket. Such a login
+// opens nothing but websockets.
 static bool is_nobody(const module_event_login_result& result) {
     return result.name.view() == open_account;
 }

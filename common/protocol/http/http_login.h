@@ -1,5 +1,5 @@
-// The logins of one connection. The server checks no password: it hands the credentials to the
-// command stream, whose answer decides.
+// The logins of one connection. The server doesn't check passwords: it passes the credentials to
+// the command stream, whose answer decides.
 #pragma once
 
 #include "common/lib/crypto/proof_memory.h"
@@ -12,7 +12,7 @@ namespace tarv_os {
 
 class cmdx;
 
-// What is asked for, and from where.
+// The request that needs a login, and its origin.
 struct http_login_request {
     const http_head& head;
     httpfile_type type;
@@ -24,25 +24,27 @@ struct http_login_request {
 
 class http_login {
 public:
-    // The first three must outlive it.
+    // `connection`, `settings` and `proofs` must outlive it.
     http_login(serial& connection, const http_settings& settings, proof_memory& proofs,
                const ip_addr& client);
 
-    // One login for a request. Either way a MODULE_LOGIN_RESULT comes to the connection.
+    // Starts the only login of a request. The connection always receives a MODULE_LOGIN_RESULT.
     void start(const http_login_request& request, const serial_ref& stream);
     bool awaited() const { return awaited_.has_value(); }
-    void end_request(); // a result that is still to come is dropped
+    void end_request(); // a result that arrives later is dropped
 
-    // False for a result that nobody waits for.
+    // False if no request is waiting for the result.
     bool take_result(const serial* sender, const module_event_login_result& result);
     std::optional<http_code> refusal(const http_login_request& request,
                                      const module_event_login_result& result) const;
 
-    const std::string& user() const { return user_; } // empty unless the service has admitted him
-    std::string challenge(const http_login_request& request) const; // the lines for a 401
+    // Empty unless the service has accepted the login.
+    const std::string& user() const { return user_; }
+    std::string challenge(const http_login_request& request) const; // header lines for a 401
 
 private:
-    enum source : uint8_t { service, ourselves }; // of a result; each keeps its own order
+    // Sources of results. Those of each source arrive in order.
+    enum source : uint8_t { service, ourselves };
 
     void make_nonce(const ip_addr& client);
     bool is_needed(uint16_t flags) const;
@@ -54,14 +56,14 @@ private:
     const http_settings& settings_;
     proof_memory& proofs_;
     const ip_addr client_;
-    std::string proof_; // the response of a Digest that the service is to check
+    std::string proof_; // the Digest response that the service must check
     std::string nonce_;
-    uint32_t nonce_random_ = 0; // that it was made with
+    uint32_t nonce_random_ = 0; // the random number that it was made with
 
     bool started_ = false;
-    bool stale_ = false; // the client's nonce
+    bool stale_ = false; // the client must use a new nonce
     std::optional<source> awaited_;
-    unsigned unwanted_[2] = {}; // results for requests that have ended
+    unsigned unwanted_[2] = {}; // outstanding results for ended requests, by source
     std::string claimed_user_;
     std::string user_;
 };

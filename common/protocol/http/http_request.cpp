@@ -10,7 +10,7 @@ constexpr uint32_t http_idle_ticks = 9000;
 constexpr uint32_t timestamps_per_second = 8000;
 constexpr int http_max_unstored = 50000;
 constexpr size_t http_max_unsent = 1000000;
-constexpr size_t http_max_unsent_messages = 100000; // a websocket may be anybody's
+constexpr size_t http_max_unsent_messages = 100000; // a websocket needs no login
 
 // ---- The connection
 
@@ -25,7 +25,7 @@ http_request::http_request(http& module, cmdx& commands, const origin& from)
     created_ = kernel::get_timestamp();
 }
 
-// Socket and stream are still there only when the module ends.
+// Socket and stream still exist here only if the module itself ends.
 http_request::~http_request() {
     servlet_.reset();
     socket_.close();
@@ -44,7 +44,8 @@ void http_request::serial_event(serial* sender, event& e) {
     hold(head_reader_.buffered() + static_cast<size_t>(input_.length()) +
          std::min(unread_, socket_.unsent()));
 
-    // The syslog page never ends, so only a receive can tell that its reader has gone.
+    // The syslog page never ends, so only a pending receive shows that its browser has
+    // disconnected.
     const bool listens = want_data_ || state_ == http_method::none;
     if (((listens && !has_enough()) || module_.shows_syslog(*this)) && socket_.is_open() &&
         !closing_) {
@@ -53,7 +54,7 @@ void http_request::serial_event(serial* sender, event& e) {
     }
 }
 
-// A client that sends faster than its upload is stored, or doesn't read its answers, has to wait.
+// Pauses a client that uploads faster than we can store, or doesn't read its answers.
 bool http_request::has_enough() const {
     const size_t most =
         state_ == http_method::websocket ? http_max_unsent_messages : http_max_unsent;
@@ -108,7 +109,7 @@ void http_request::on_send_result(socket_event_send_result&, serial*) {
         return;
     if (state_ == http_method::none) {
         close_after_ ? socket_.shut_down() : receive();
-    } else if (request_.header_sent) { // else the result is that of an earlier answer
+    } else if (request_.header_sent) { // otherwise the result belongs to an earlier answer
         settings_.http_trace("servlet->send_result");
         call_servlet([](servlet& s) { s.send_result(); });
     }
@@ -142,7 +143,7 @@ void http_request::write_status(xml_io& document, xml_io::index parent) const {
                                  answered_ ? (now - answered_) / timestamps_per_second : 0);
 }
 
-// ---- What goes to the servlet
+// ---- Events for the servlet
 
 template <class Call>
 void http_request::call_servlet(Call call) {
@@ -178,7 +179,7 @@ void http_request::on_cmd_write_result(cmd_event_write_result& e, serial*) {
 
 void http_request::on_message(module_event_message& e, serial*) {
     if (socket_.is_open() && socket_.unsent() > 2 * http_max_unsent)
-        socket_.abort(); // to a client that reads nothing they would queue for ever
+        socket_.abort(); // messages would queue without limit if the client reads nothing
     call_servlet([&](servlet& s) { s.message(std::move(e.data), e.close); });
 }
 
@@ -186,7 +187,7 @@ void http_request::show_log(packet line) {
     call_servlet([&](servlet& s) { s.cmd_read_result(std::move(line), false); });
 }
 
-// ---- A request
+// ---- Requests
 
 void http_request::enter(http_method state) {
     settings_.http_trace("state=%u->%u (%u)", state_, state, level());
@@ -257,7 +258,7 @@ void http_request::begin_request() {
     else if (head.digest)
         login_.start(login_request(), stream_);
 
-    // Clients ask for this before they know that they need a password.
+    // Clients send this before they know that they need a password.
     if (state_ == http_method::propfind && head.depth == 0)
         access_flags = httpfile_flag::is_public;
     if (settings_.force_https && !https_)
@@ -307,7 +308,7 @@ void http_request::on_login_result(module_event_login_result& e, serial* sender)
         request_.level = e.level;
         request_.admitted = true;
         if (!login_.user().empty() || state_ == http_method::websocket)
-            leave_strangers(); // a websocket has a login of its own
+            leave_strangers(); // a websocket authenticates its user itself
         call_servlet([](servlet& s) { s.login_ok(); });
     }
     if (http_method_has_body(state_))

@@ -1,7 +1,7 @@
 // One connection of the web server, with the request that it is serving.
 //
-//     http_request.cpp         the connection's events, and the way of a request to its servlet
-//     http_request_answer.cpp  what the servlet can ask of it
+//     http_request.cpp         events of the connection, and the way of a request to its servlet
+//     http_request_answer.cpp  services for the servlet
 #pragma once
 
 #include "common/lib/list.h"
@@ -21,7 +21,7 @@ class http;
 
 struct http_listed : list_element {};
 
-// Its module owns it, and deletes it at its SERIAL_CLOSE.
+// Owned by its module, which deletes it on its SERIAL_CLOSE.
 class http_request final : public servlet_context,
                            public serial,
                            public http_listed,
@@ -57,7 +57,7 @@ private:
     void on_cmd_close_result(cmd_event_close_result&, serial*);
     void on_message(module_event_message& e, serial*);
 
-    bool has_enough() const; // from its client, for now
+    bool has_enough() const; // true: reading from the client pauses
     void receive();
     bool take_head();
     void begin_request();
@@ -106,10 +106,10 @@ private:
     http_head_reader head_reader_;
     bool want_data_ = false;
     bool close_after_ = false; // no further request is read
-    bool closing_ = false;     // nor anything else
+    bool closing_ = false;     // nothing more is read at all
 
     uint32_t requests_ = 0;
-    size_t unread_ = 0;     // of its answers, when the client asked again
+    size_t unread_ = 0;     // unsent bytes of earlier answers when this request arrived
     uint32_t created_ = 0;  // time stamps
     uint32_t answered_ = 0; // 0: not yet
 
@@ -120,8 +120,8 @@ private:
         text redirect; // where the login sends the client
         uint8_t level = 0;
         http_body body;
-        bool admitted = false;       // the servlet has heard login_ok
-        bool body_delivered = false; // and that the body is complete
+        bool admitted = false;       // login_ok() has been called
+        bool body_delivered = false; // the servlet knows that the body is complete
         bool reading = false;        // a CMD_READ waits for its result
         bool header_sent = false;
         bool chunked = false;

@@ -51,7 +51,7 @@ void http_request::send_response(packet content, piece which) {
         if (http_redirects(head))
             content.drop_head(content.length());
         request_.chunked = !last;
-        close_after_ |= last && !head.version_11; // that is where the content ends
+        close_after_ |= last && !head.version_11; // the content ends when the connection closes
         const std::string header = http_content_header(
             head, access_flags, last ? std::optional(content.length()) : std::nullopt);
         settings_.http_trace("state=%u  respone=%s", state_, header.substr(0, header.find('\r')));
@@ -96,7 +96,7 @@ void http_request::break_off() {
 void http_request::finish_answer() {
     if (!input_.empty())
         settings_.http_trace("http: %i bytes after request received...", input_.length());
-    // The rest of a body would be read as the next request.
+    // Discard the rest of the body, which would otherwise be read as the next request.
     request_.body.take(input_);
     close_after_ |= !request_.body.ended();
     request_.body.data = input_ = {};
@@ -136,7 +136,7 @@ void http_request::trace_command() const {
         trace_web_command(head);
 }
 
-// ---- What the module has
+// ---- Services of the module
 
 serial* http_request::begin_syslog() {
     return module_.begin_syslog(*this) ? this : nullptr;

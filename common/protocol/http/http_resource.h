@@ -1,4 +1,4 @@
-// What the path of a request names: a file of the firmware, a place on a drive, or a command.
+// The resource that the path of a request names: a firmware file, a place on a drive, or a command.
 #pragma once
 
 #include "common/protocol/http/http_head.h"
@@ -8,7 +8,7 @@
 namespace tarv_os {
 
 struct http_resource {
-    // A path that can't be is refused in the header.
+    // Sets the header's refusal if the path is invalid.
     static http_resource find(http_head& head, const http_settings& settings);
 
     httpfile_type type = httpfile_type::none;

@@ -1,26 +1,26 @@
-// The texts of the answers whose header the server writes itself.
+// Headers and bodies of the answers that the server itself generates.
 #pragma once
 
 #include "common/protocol/http/http_head.h"
 
 namespace tarv_os {
 
-// An answer in place of what was asked for.
+// An answer sent instead of the requested content.
 struct http_status {
     http_code code;
     std::string text; // a servlet's own body; its last character is not sent
 
-    // `fields` are further lines of the header.
+    // `fields` are additional header lines.
     std::string header(const http_head& request, std::string_view fields) const;
     std::string_view body() const;
 };
 
-// The Location line that sends a request of plain HTTP to the same place behind TLS.
+// The Location line that redirects a plain HTTP request to the same resource over TLS.
 std::string http_secure_location(http_code code, const http_head& request, uint32_t https_port);
 
 const char* http_cache_field(uint16_t file_flags); // without its line end
 
-// The header for a servlet's content; without a length that follows in chunks.
+// The header for a servlet's content. Without a length, the content follows in chunks.
 std::string http_content_header(const http_head& request, uint16_t file_flags,
                                 std::optional<int> length);
 bool http_redirects(const http_head& request); // its answer is a 302 without content
@@ -30,6 +30,6 @@ constexpr piece last_if(bool last) {
     return last ? piece::last : piece::more;
 }
 
-packet http_chunk(packet content, piece which); // none for nothing
+packet http_chunk(packet content, piece which); // null if there is nothing to send
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// What the connections of a web server need to know of it.
+// Settings of a web server that its connections use.
 #pragma once
 
 #include "common/os/trace_switch.h"
@@ -14,7 +14,7 @@ struct http_settings {
     bool cfg_trace = false;
     trace_switch servlet_trace;
     uint32_t https_port = 443;
-    std::string home; // the path that stands for "/"
+    std::string home; // the path served for "/"
     std::string realm;
     std::array<uint32_t, 2> random{}; // for nonces; they change every ten minutes
     http_public_paths public_paths;

@@ -1,11 +1,11 @@
-// The web files that are part of the firmware: pages, style sheets, templates and the end points of
-// commands.
+// The web files that are part of the firmware: pages, style sheets, templates and command
+// endpoints.
 //
 //     static const httpfile style("work.css", httpfile_type::static_file,
 //                                 httpfile_flag::is_public | httpfile_flag::cached, "body {...}");
 //
-// A file is found by the last segment of a path alone. The directory in front of it only says which
-// module checks the login, so an account of any module opens every file that lacks `no_domain`.
+// Only the last segment of a path selects the file. The directory before it just selects the module
+// that checks the login, so an account of any module opens every file that lacks `no_domain`.
 #pragma once
 
 #include "common/lib/btree.h"
@@ -13,7 +13,7 @@
 
 namespace tarv_os {
 
-// Says which servlet serves a file. Those from 0x8000 on take a POST.
+// Selects the servlet that serves a file. Types from 0x8000 on are for POST.
 enum class httpfile_type : uint16_t {
     none = 0,
     syslog = 0x0100,
@@ -25,7 +25,7 @@ enum class httpfile_type : uint16_t {
     table = 0x0800,
     mod_cmd = 0x0a00,
     forward = 0x0b00,
-    webdav = 0x0c00, // no file has it
+    webdav = 0x0c00, // not used by any file
     localise = 0x0d00,
     websocket = 0x0e00,
     localise_entity = 0x0f00,
@@ -39,19 +39,19 @@ enum class httpfile_type : uint16_t {
 
 namespace httpfile_flag {
 enum : uint16_t {
-    cached = 0x0001,         // browsers may keep it for a minute
+    cached = 0x0001,         // browsers may cache it for a minute
     is_public = 0x0002,      // no login, unless the server protects all
-    always_public = 0x0004,  // even then
+    always_public = 0x0004,  // no login even then
     tftp = 0x0008,           // may be read over TFTP
-    no_domain = 0x0010,      // the login is that of the device, whatever the directory
-    command_flag = 0x0020,   // goes with CMD_START
+    no_domain = 0x0010,      // the device checks the login, whatever the directory
+    command_flag = 0x0020,   // passed on in CMD_START
     cmd_from_query = 0x0040, // the argument "cmd" replaces the content, unless the file is public
     needs_output = 0x0080,   // a command without output is answered 503
-    level1 = 0x0100,         // users of level 1 may have it
+    level1 = 0x0100,         // accessible to users of level 1
 };
 }
 
-// Is known under its name, in any case, for as long as it lives or until another one takes that
+// Registered under its name, case-insensitive, until it is destroyed or another file takes the
 // name. Name and content must outlive it.
 class httpfile : public btree_node {
 public:
@@ -61,8 +61,8 @@ public:
     static const httpfile* find(const char* name) {
         return name ? find(std::string_view(name)) : nullptr;
     }
-    static std::string_view dropped(); // the name that was taken over last; empty for none
-    static packet list();              // of all files, for people
+    static std::string_view dropped(); // last name taken over by a newer file; empty for none
+    static packet list();              // human-readable, of all files
 
     const char* const name;
     const httpfile_type type;

@@ -1,4 +1,4 @@
-// The texts that pages show in their reader's language.
+// Texts that pages show in the user's language.
 //
 //     static const localised_string ok("ok", {"OK", "In Ordnung"}); // "en", "de", ...
 #pragma once
@@ -14,18 +14,18 @@ inline constexpr std::array localised_languages{"en", "de", "no", "fr", "nl", "i
                                                 "pt", "da", "sv", "fi", "cs", "pl", "et",
                                                 "lv", "hr", "ru", "si", "hu"};
 
-// Is known by its id for as long as it lives or until another one takes that id. Its texts are
+// Registered under its id until it is destroyed or another string takes the id. The texts must be
 // constants.
 class localised_string : public btree_node {
 public:
-    using texts = std::array<const char*, localised_languages.size()>; // null: it has none
+    using texts = std::array<const char*, localised_languages.size()>; // null: not translated
     localised_string(const char* id, const texts& variants);
     virtual ~localised_string() = default;
 
     // Null for an unknown id.
     static const char* lookup(std::string_view id, const char* language);
 
-    // That of the first language where it has no other; for "_id" its id.
+    // The text in the first language if it isn't translated. For the language "_id", the id itself.
     virtual const char* get(const char* language) const;
     std::string line() const; // "id;en;de;...;"
 

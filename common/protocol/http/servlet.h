@@ -1,4 +1,4 @@
-// Each request is served by one servlet, which sees and answers it through its servlet_context. A
+// Each request is served by one servlet, which reads and answers it through a servlet_context. Each
 // kind of servlet registers itself for a type of file:
 //
 //     static const servlet_kind_of<servlet_static> static_kind(httpfile_type::static_file,
@@ -15,7 +15,7 @@ namespace tarv_os {
 
 class webdav_share;
 
-// A request over HTTP, or over TFTP, which knows nothing but its file and its answer.
+// A request over HTTP or TFTP. Over TFTP it only has its file and its answer.
 class servlet_context {
 public:
     ip_addr client;
@@ -24,7 +24,7 @@ public:
     uint16_t access_flags = 0;      // of httpfile_flag
 
     const char* get_query(std::string_view name) const { return head.query.find(name); }
-    virtual std::string_view user() const { return {}; } // whose password was checked
+    virtual std::string_view user() const { return {}; } // empty unless a password was checked
     virtual unsigned user_level() const { return 0; }
     virtual std::string_view realm() const { return {}; }
     virtual const trace_switch& servlet_trace() const { return no_trace; }
@@ -32,25 +32,27 @@ public:
 
     // The last piece of an answer ends the request. Its servlet is deleted when the call into it
     // has returned.
-    virtual void send_response(packet content, piece which) = 0; // under the server's own header
-    // Under the servlet's header; each of the two may be none. Nothing is framed here.
-    enum class later_content : uint8_t { plain, chunked }; // what goes by send_response
+    virtual void send_response(packet content, piece which) = 0; // the server writes the header
+    // The framing of further content, which follows through send_response().
+    enum class later_content : uint8_t { plain, chunked };
+    // The servlet writes the header. Header and body may each be null. Neither is framed in chunks.
     virtual void send(packet header, packet body, piece which,
                       later_content later = later_content::plain) = 0;
-    // Is the answer from now on: at the next send_response, or when the body has come.
+    // Replaces the answer. It is sent at the next send_response(), or when the request body is
+    // complete.
     virtual void set_status(http_status) {}
-    virtual void break_off() {} // ends an answer that can't keep its promise, by closing
+    virtual void break_off() {} // closes the connection, because the answer can't be completed
 
     virtual void recv_more() {}
 
-    virtual void cmd_start(packet command) = 0; // and asks for its output
-    virtual void cmd_read() {}                  // asks for more, unless that is asked already
+    virtual void cmd_start(packet command) = 0; // also requests its output
+    virtual void cmd_read() {}                  // requests more output, unless already requested
     virtual void cmd_write(packet, piece, uint32_t /*total*/) {}
     virtual void send_message(packet, bool /*close*/) {} // to the session of the login
     virtual void trace_command() const {}
 
-    // The owner for a timer of the servlet, whose context isn't 0; null when another request shows
-    // the log already.
+    // Returns the owner for the servlet's timer, whose context must not be 0. Null if another
+    // request already shows the log.
     virtual serial* begin_syslog() { return nullptr; }
     virtual webdav_share* webdav() { return nullptr; }
     serial_ref last_webdav_backend; // of the connection
@@ -62,7 +64,7 @@ private:
     static constexpr trace_switch no_trace{};
 };
 
-// Hears nothing before login_ok.
+// Is not called before login_ok().
 class servlet {
 public:
     explicit servlet(servlet_context& context)
@@ -72,11 +74,11 @@ public:
     virtual ~servlet() = default;
 
     virtual void login_ok() {}
-    // What it leaves in the body is offered again with the next bytes.
+    // Bytes left in the body are offered again with the next ones.
     virtual void recv_content(packet& /*body*/, bool /*complete*/) {}
-    // How much of the body waits until it can be stored. The client has to wait with the rest.
+    // Bytes of the body that wait to be stored. With too many, the client is paused.
     virtual int unstored() const { return 0; }
-    virtual void send_result() {} // all that it has sent is on its way
+    virtual void send_result() {} // all that it has sent has left the queue
     virtual void cmd_read_result(packet, bool /*complete*/) {}
     virtual void cmd_write_result(packet) {}
     virtual void message(packet, bool /*close*/) {}
@@ -93,7 +95,7 @@ protected:
 
 class servlet_kind {
 public:
-    // For every method when none is named.
+    // For every method if none is given.
     servlet_kind(httpfile_type type, std::initializer_list<http_method> methods);
     servlet_kind(const servlet_kind&) = delete;
     virtual ~servlet_kind() = default;
@@ -118,7 +120,7 @@ private:
     }
 };
 
-// None when no kind serves that type of file by that method.
+// Null if no kind serves that type of file with that method.
 std::unique_ptr<servlet> servlet_factory(servlet_context& context, httpfile_type type,
                                          http_method method);
 

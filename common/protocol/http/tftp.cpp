@@ -9,7 +9,7 @@ namespace tarv_os {
 constexpr uint32_t tftp_idle_ticks = 500;
 constexpr size_t tftp_session_limit = 1000;
 
-// One transfer. It plays the request of a servlet, and cuts what that sends into blocks.
+// One transfer. It acts as the context of a servlet, and splits the servlet's output into blocks.
 class tftp_request final : public servlet_context, public serial, public list_element {
 public:
     MEM_CLASS(tftp_request, "tftp_request")
@@ -27,7 +27,7 @@ public:
         trace("constr done error=%i", error_);
     }
     ~tftp_request() override { close_socket(); }
-    bool is_answered() const { return answered_; } // so the client is where it says
+    bool is_answered() const { return answered_; } // so the client's address is genuine
 
 private:
     enum error : uint16_t { no_error = 0, file_not_found = 1, illegal_operation = 4 };
@@ -118,7 +118,7 @@ private:
         idle_timer_.start(tftp_idle_ticks);
     }
 
-    // A servlet sends when it is asked, and then at least a block or its last piece.
+    // A servlet only sends when asked, and then at least one block or its last piece.
     void send_response(packet content, piece which) override {
         pending_.join(std::move(content));
         last_ = which == piece::last;
@@ -139,10 +139,10 @@ private:
     const serial_ptr<socket_provider> provider_;
     serial_ptr<socket> socket_;
     p_timer idle_timer_{*this};
-    std::unique_ptr<servlet> servlet_; // none with an error
+    std::unique_ptr<servlet> servlet_; // null after an error
     error error_ = no_error;
-    packet pending_;    // not yet acknowledged; the block that is out comes first
-    bool last_ = false; // the servlet has nothing more
+    packet pending_;    // not acknowledged yet; begins with the block in flight
+    bool last_ = false; // the servlet has sent everything
     bool answered_ = false;
     uint16_t block_ = 1; // wraps around
 };
@@ -162,7 +162,7 @@ void tftp::enable() {
     send(listen_socket_.get(), socket_event_connect{});
 }
 
-// Anybody can write any address on a request.
+// Source addresses can be forged. At the limit, transfers without any answer give way.
 bool tftp::has_room() {
     if (requests_.count() < tftp_session_limit)
         return true;

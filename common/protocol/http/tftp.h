@@ -1,4 +1,4 @@
-// Gives out the web files that allow it by TFTP (RFC 1350). Nothing can be written.
+// A read-only TFTP server (RFC 1350) for the web files that are flagged for it.
 #pragma once
 
 #include "common/lib/list.h"
@@ -23,7 +23,7 @@ private:
     void serial_event(serial* sender, event& e) override;
     bool has_room();
 
-    const serial& module_; // whose trace flag counts
+    const serial& module_; // has the trace flag
     const serial_ptr<socket_provider> provider_;
     const serial_ptr<socket> listen_socket_;
     owning_list<tftp_request> requests_;

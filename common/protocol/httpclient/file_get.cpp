@@ -31,7 +31,7 @@ void file_get::serial_event(serial*, event& e) {
                                                                                               e);
 }
 
-// Writes what waits, and closes when that is wished and nothing is under way.
+// Writes waiting data. When idle, closes the file if that was requested.
 void file_get::go_on(const char* why_it_closes) {
     if (state_ == state::ready && !reads_ && !unwritten_.empty()) {
         state_ = state::busy;
@@ -92,7 +92,7 @@ void file_get::on_read(file_event_read_result& e) {
         e.data.set_sort_key(e.eof);
         recv_data(std::move(e.data));
     } else {
-        recv_next(); // nobody would ask
+        recv_next(); // the user got nothing, so won't ask for more
     }
     if (!e.eof)
         return go_on();

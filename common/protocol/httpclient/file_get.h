@@ -1,6 +1,6 @@
-// Reads or writes a file of the device's own drives, which a URL names as /drive/CF0/NAME. The user
-// hears 200 and the data, or 100 when he may send and 201 at the end; 404, 401 and 500 for a
-// failure to open, to write, and of the drive.
+// Reads or writes a file on the device's own drives, which a URL names as /drive/CF0/NAME. A read
+// reports status 200 and the data; a write reports 100 when data may be sent, and 201 at the end. A
+// failure to open is reported as 404, to write as 401, and of the drive as 500.
 #pragma once
 
 #include "common/os/file_events.h"

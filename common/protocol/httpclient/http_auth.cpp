@@ -44,7 +44,7 @@ const char* http_auth::challenged(const http_request_text& request, bool can_rep
     return nullptr;
 }
 
-// Of several that a server offers the answer names one.
+// A server may offer several values of qop. The answer must name one.
 static std::string chosen_protection(std::string_view offered) {
     for (std::string_view rest = offered; !rest.empty();)
         if (str::trim(str::take_until(rest, ",")) == "auth")

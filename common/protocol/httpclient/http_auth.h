@@ -1,4 +1,4 @@
-// How a connection of the HTTP client answers a server that asks who it is (RFC 2617).
+// Authenticates a connection of the HTTP client to its server (RFC 2617).
 #pragma once
 
 #include "common/protocol/httpclient/http_request_text.h"
@@ -7,12 +7,12 @@ namespace tarv_os {
 
 class http_auth {
 public:
-    // Traces show the numbers.
+    // Traces show these numbers.
     enum class state : uint8_t {
         none,
-        repeat,   // the request must go out again
-        repeated, // it has, with our answer
-        accepted, // and so do all further ones
+        repeat,   // the request must be sent again
+        repeated, // it was sent again, with credentials
+        accepted, // credentials accepted, also for further requests
         failed,   // the user gets the 401
     };
 
@@ -22,11 +22,12 @@ public:
     void begin_request();
     void probe_passed(); // the PUT itself follows, without credentials
     void succeeded();
-    // Both give why it has failed, or null.
+    // Both return the reason for a failure, or null.
     const char* challenged(const http_request_text& request, bool can_repeat);
     const char* take_challenges(const std::vector<std::string>& challenges);
 
-    std::string header_line(const http_request_text& request); // for sending it now; may be empty
+    // For the next transmission. May be empty.
+    std::string header_line(const http_request_text& request);
 
 private:
     struct digest_challenge {

@@ -18,7 +18,7 @@ void http_get::serial_event(serial*, event& e) {
                  &g::on_shutdown>(*this, e);
 }
 
-// ---- The way to the server
+// ---- Connecting
 
 http_get::http_get(httpclient_i& instance, url_context context, const route& way)
     : url_get(instance, context, "HTTP_GET", mem_stamp_of_block(this)), route_(way),
@@ -174,7 +174,7 @@ void http_get::on_send_result(socket_event_send_result&) {
         return;
     if (upload_.held)
         return send_held();
-    // A request that may have to be repeated with a password isn't passed on yet.
+    // A request that may have to be repeated with a password isn't reported as sent yet.
     const http_auth::state auth = auth_.now();
     const bool may_repeat = auth == http_auth::state::repeated ||
                             (auth == http_auth::state::none && request_->asked.username);
@@ -188,7 +188,7 @@ void http_get::post_receive() {
              socket_event_recv{http_get_receive_size, socket_event_recv::partial});
 }
 
-// ---- The end
+// ---- Closing
 
 void http_get::shut_down() {
     if (!std::exchange(link_.shutdown_sent, true))
@@ -231,7 +231,8 @@ void http_get::on_shutdown(socket_event_shutdown& e) {
 }
 
 void http_get::finish(uint32_t error) {
-    link_.shutdown_sent = link_.peer_closed = true; // the user may call while he is told
+    // The user may call back during the notifications below.
+    link_.shutdown_sent = link_.peer_closed = true;
     const bool failed = response_.status < 0 || is_repeating() || lacks_chunks();
     if (!std::exchange(closed_, true) && !is_closing()) {
         if (failed) {

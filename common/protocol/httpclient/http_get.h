@@ -1,7 +1,7 @@
 // One connection of the HTTP client. It stays open for the next request of its context.
 //
-//     http_get.cpp           its way to the server, what it sends, and its end
-//     http_get_response.cpp  what it receives
+//     http_get.cpp           connecting, sending and closing
+//     http_get_response.cpp  receiving
 #pragma once
 
 #include "common/protocol/httpclient/http_auth.h"
@@ -20,13 +20,13 @@ public:
         serial_ptr<socket_provider> provider;
         serial_ref dns;
         http_host server;
-        std::optional<http_host> proxy; // for HTTPS it makes a tunnel
+        std::optional<http_host> proxy; // HTTPS passes it through a tunnel
         bool https;
-        bool unchecked; // the server's certificate
+        bool unchecked; // any server certificate is accepted
     };
     http_get(httpclient_i& instance, url_context context, const route& way);
 
-    bool matches(const route& way) const; // it is free for a request that goes there
+    bool matches(const route& way) const; // true if it is free, and leads to the same server
     void request(http_request_text text);
     void send_data(packet data) override;
     void recv_next() override { post_receive(); }
@@ -51,15 +51,15 @@ private:
     void send_held();
     void post_receive();
     void shut_down();
-    void give_up(const char* why); // tells the user 502
+    void give_up(const char* why); // reports status 502
     void release_socket();
     void finish(uint32_t error);
     void tell(std::string_view what) const;
     bool is_repeating() const { return auth_.now() == http_auth::state::repeat; }
-    // Were the body to end here, its user would have no length to tell that it was cut.
+    // True if a chunked body would end early here. The user couldn't notice, having no length.
     bool lacks_chunks() const { return response_.chunked && !closed_ && !link_.reconnect; }
 
-    // Each is false when it needs more bytes, or nothing more is read.
+    // Each returns false if it needs more bytes, or if nothing more is to be read.
     bool read_header();
     bool read_chunk();
     bool read_body();
@@ -74,7 +74,7 @@ private:
     http_host peer_; // the server or the proxy; with its address once that is known
     http_auth auth_;
     bool looking_up_ = false;
-    bool closed_ = false; // the user has heard all
+    bool closed_ = false; // the user has received everything
 
     struct {
         serial_ptr<tarv_os::socket> socket;
@@ -84,28 +84,28 @@ private:
         bool sending = false;
         bool peer_closed = false;
         bool shutdown_sent = false;
-        bool last_response = false; // the server has said that it closes
+        bool last_response = false; // the server announced that it closes
         bool reconnect = false;     // for repeating the request
     } link_;
 
-    std::optional<http_request_text> request_; // its body is all that could be sent again
+    std::optional<http_request_text> request_; // only the body in it can be sent again
     struct {
-        packet held;            // for the wire, not sent yet
-        bool probe_due = false; // a probe goes first
-        bool probing = false;   // and is out
-        bool open = false;      // the header is out, so the body may follow
-        bool streamed = false;  // some of it is sent, and not kept
+        packet held;            // waits to be sent
+        bool probe_due = false; // a probe must be sent first
+        bool probing = false;   // the probe awaits its response
+        bool open = false;      // the header is sent, so the body may follow
+        bool streamed = false;  // part of the body was sent and not kept
         bool ended = false;
     } upload_;
 
     packet input_;
     struct {
         int status = -1;      // -1: none yet; 0: the response has ended
-        int parts_status = 0; // of a response with parts
+        int parts_status = 0; // status of a multipart response
         bool header_complete = false;
-        int64_t missing = 0; // of the body's length
+        int64_t missing = 0; // bytes of the body still to come
         bool chunked = false;
-        int chunk_size = -1;      // -1: a line with the next one is expected
+        int chunk_size = -1;      // -1: expecting a line with the next size
         bool until_close = false; // the body has no length
     } response_;
 };

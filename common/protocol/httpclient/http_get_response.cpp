@@ -10,7 +10,7 @@ constexpr int max_response_header = 2000;
 constexpr int max_response_chunk_line = 8;
 constexpr int max_redirects = 5;
 
-// What packets and events can count.
+// Packets and events hold lengths as int.
 static int at_most_int(int64_t length) {
     return static_cast<int>(std::min<int64_t>(length, std::numeric_limits<int>::max()));
 }
@@ -81,7 +81,7 @@ void http_get::take_header(const http_response_head& head) {
         tell(lib_string("status=%i", code));
     else if (!code)
         return give_up("no status");
-    if (code < 200) { // the real answer follows
+    if (code < 200) { // the final response follows
         status(false, code, 0);
         return post_receive();
     }
@@ -137,7 +137,7 @@ void http_get::authenticate(const http_response_head& head) {
         tell(lib_string("authentication %s", failure));
 }
 
-// What has been streamed can't be sent to another place, so there the user gets the redirection.
+// A streamed body can't be sent again, so then the user receives the redirection itself.
 void http_get::redirect(std::string_view location) {
     if (location.empty() || request_->redirects >= max_redirects || upload_.streamed ||
         is_closing())
@@ -158,7 +158,7 @@ void http_get::redirect(std::string_view location) {
 
 // ---- Bodies
 
-// What the user doesn't get he won't ask more for.
+// The user only asks for more after receiving data. If it gets none, ask here.
 void http_get::deliver(packet piece) {
     if (is_repeating() || is_closing())
         post_receive();
@@ -180,7 +180,7 @@ bool http_get::read_body() {
         return false;
     end_response();
     post_receive();
-    return link_.peer_closed; // else the next part waits for the next bytes
+    return link_.peer_closed; // else the next part is read when more bytes arrive
 }
 
 bool http_get::read_chunk() {
@@ -197,7 +197,7 @@ bool http_get::read_chunk() {
     }
     int length, end;
     const bool whole = input_.find_eol(length, end);
-    if (length > max_response_chunk_line + !whole) { // a CR may wait for its LF
+    if (length > max_response_chunk_line + !whole) { // a CR may still wait for its LF
         give_up("chunkheader too large");
         return false;
     }

@@ -1,4 +1,4 @@
-// A request of the HTTP client as it goes out.
+// A request of the HTTP client, ready to be sent.
 #pragma once
 
 #include "common/protocol/httpclient/http_target.h"
@@ -8,24 +8,24 @@ namespace tarv_os {
 
 struct http_request_text {
     enum class body_mode : uint8_t {
-        other,   // than a PUT
-        whole,   // is given with the request
-        rest,    // follows
-        chunked, // follows, and has no length
+        other,   // not a PUT
+        whole,   // PUT: the request has the whole body
+        rest,    // PUT: the rest of the body follows
+        chunked, // PUT: the body follows, without a length
     };
 
-    // The path of a redirection is escaped already.
+    // The path of a redirection is already escaped.
     http_request_text(httpclient_event_request asked, http_target target, int redirects,
                       bool through_proxy);
 
     bool is_streamed() const { return mode == body_mode::rest || mode == body_mode::chunked; }
-    // These two lack the empty line.
+    // Both lack the empty line at the end.
     std::string header() const;
     std::string probe() const; // a PUT without its body, to learn whether it needs a password
 
     httpclient_event_request asked;
     http_target target; // with its path as in the request line
-    int redirects;      // that have led here
+    int redirects;      // followed so far
     std::string uri;
     body_mode mode = body_mode::other;
 

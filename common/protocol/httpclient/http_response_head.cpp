@@ -7,10 +7,10 @@
 namespace tarv_os {
 
 http_response_head::http_response_head(std::string_view text) {
-    text = str::trim(text); // the end of a part, or of the last chunk, may stand in front
+    text = str::trim(text); // may begin with the end of the previous part or chunk
     std::string_view first = str::take_line(text);
     const std::string_view version = str::take_word(first);
-    closes = str::equal_nocase(version, "HTTP/1.0"); // unless it says otherwise
+    closes = str::equal_nocase(version, "HTTP/1.0"); // unless a header says otherwise
     if (const std::string_view code = str::take_word(first);
         !code.empty() && !version.starts_with("--"))
         status = str::to_int(code, 10);

@@ -1,4 +1,4 @@
-// The header of a response, or of one part of a response that has several.
+// The header of a response, or of one part of a multipart response.
 #pragma once
 
 #include <optional>
@@ -10,11 +10,11 @@ namespace tarv_os {
 struct http_response_head {
     explicit http_response_head(std::string_view text);
 
-    std::optional<int> status; // none: a part
+    std::optional<int> status; // empty for a part
     std::optional<int64_t> content_length;
     bool chunked = false;
-    bool closes = false;     // the server ends the connection behind this response
-    bool says_close = false; // and not only because it speaks HTTP/1.0
+    bool closes = false;     // the server closes the connection after this response
+    bool says_close = false; // stated by a header, not just implied by HTTP/1.0
     bool multipart = false;  // each part follows with its own header
     std::string location;
     std::vector<std::string> challenges; // the values of WWW-Authenticate

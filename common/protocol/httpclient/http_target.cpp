@@ -68,7 +68,7 @@ std::optional<std::string> http_target::redirected_to(std::string_view location)
                         : location.starts_with('?') ? file().size()
                                                     : file().rfind('/') + 1;
     std::string authority = server.with_port();
-    if (has_default_port()) // the configuration knows the server without it
+    if (has_default_port()) // configured URLs omit a default port
         authority.erase(authority.rfind(':'));
     return lib_string("%s%s%s%s", prefix, authority, file().substr(0, kept), location);
 }

@@ -1,4 +1,4 @@
-// The URL of a request in its parts.
+// The parsed URL of a request.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 
 // A server, or a proxy.
 struct http_host {
-    std::string name; // empty: it has an address
+    std::string name; // empty: `addr` is used
     ip_addr addr;
     uint16_t port = 0;
 
@@ -22,20 +22,21 @@ struct http_host {
 struct http_target {
     enum class protocol : uint8_t { http, https, tftp };
 
-    // The file name goes behind a path that ends in "/". A URL without a scheme is one of HTTP.
+    // The file name is appended to a path that ends in "/". A URL without a scheme is taken for
+    // HTTP.
     http_target(std::string_view url, std::string_view file_name);
 
     bool has_default_port() const;
     std::string_view file() const; // the path without its query
-    // The URL that a Location names, seen from here; none for another scheme than HTTP and HTTPS.
+    // Resolves a Location header relative to this URL. Null for schemes other than HTTP and HTTPS.
     std::optional<std::string> redirected_to(std::string_view location) const;
 
     protocol scheme = protocol::http;
     http_host server;
-    std::string path; // begins with "/", and has the query
+    std::string path; // begins with "/", and includes the query
 };
 
 std::string http_escape_path(std::string_view path); // as the request line has it
-std::string http_escape_url(std::string_view url);   // the same for its path
+std::string http_escape_url(std::string_view url);   // the same for the path in a URL
 
 } // namespace tarv_os

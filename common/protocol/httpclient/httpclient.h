@@ -1,13 +1,14 @@
-// The HTTP client as its users see it. It fetches and stores by http://, https:// and tftp://.
+// Interface of the HTTP client, which reads and writes files by http://, https:// and tftp://.
 //
-// By events: ask the_httpclient_provider for a session and send it httpclient_event_request. The
-// status comes, then a piece of the body for each httpclient_event_recv, and at last one without
-// data. By calls: derive from httpclient, and ask the provider for an instance.
+// To use it by events, ask the_httpclient_provider for a session and send that an
+// httpclient_event_request. The session returns the status, then a piece of the body for each
+// httpclient_event_recv, and finally a piece without data. To use it by calls, derive from
+// httpclient and ask the provider for an instance.
 //
-// The end also comes when the connection is lost. A body is whole if it has the length that the
-// status has announced; one in chunks that is cut gets a second status, 502, before its end.
+// The end is also reported if the connection is lost. A body is complete if it has the length that
+// came with the status. If a chunked body is cut short, a second status, 502, comes before the end.
 //
-// Behind it, in this folder:
+// The implementation, in this folder:
 //     httpclient_cfg      the module, which knows credentials and proxies
 //     httpclient_session  turns events into calls
 //     httpclient_i        an instance: chooses a url_get for each request
@@ -44,14 +45,15 @@ struct httpclient_event_request {
     static constexpr event_type type{0x2e00, "HTTPCLIENT_REQUEST"};
     httpclient_method method = httpclient_method::get;
     text url;
-    text username; // without both of these the configuration gives them
+    text username; // if neither is given, the configuration's are used
     text password;
-    text file_name; // goes behind a path that ends in "/"
+    text file_name; // appended to a path that ends in "/"
     text header;    // whole lines, each with its CR LF
     packet body;    // may hold passwords, so no trace shows it
-    // A PUT with more than the body has, or with 0, gets the rest by httpclient_event_send.
+    // If the length of a PUT exceeds `body`, or is 0, the rest follows by httpclient_event_send.
     int32_t content_length = 0;
-    bool header_escaped = false; // else the path in its Destination line is escaped like the URL's
+    // If false, the path in a Destination line is escaped like that of the URL.
+    bool header_escaped = false;
     void trace(trace_text& out) const;
 };
 
@@ -65,7 +67,7 @@ struct httpclient_event_status {
 
 struct httpclient_event_send {
     static constexpr event_type type{0x2e02, "HTTPCLIENT_SEND"};
-    packet body; // none: its end
+    packet body; // null: end of the body
 };
 
 struct httpclient_event_send_result { // more may be sent
@@ -78,11 +80,11 @@ struct httpclient_event_recv {
 
 struct httpclient_event_recv_result {
     static constexpr event_type type{0x2e05, "HTTPCLIENT_RECV_RESULT"};
-    packet data; // none: the response has ended
+    packet data; // null: end of the response
     void trace(trace_text& out) const;
 };
 
-// The session tells nothing more. Its request goes on until it is deleted.
+// The session sends nothing more. Its request continues until the session is deleted.
 struct httpclient_event_close {
     static constexpr event_type type{0x2e06, "HTTPCLIENT_CLOSE"};
 };
@@ -96,31 +98,30 @@ struct httpclient_event_get_config {
     static constexpr query_type type{0x2e08, "HTTPCLIENT_GET_CONFIG"};
     bool https = false;
     text url;
-    text domain; // none: the URL has an address
+    text domain; // null if the URL has an address
     ip_addr addr;
 
-    text user; // the answer from here on
+    text user; // from here on: the answer
     text password;
     bool use_proxy = false;
-    text proxy_name; // none: it has an address
+    text proxy_name; // null if the proxy has an address
     ip_addr proxy_addr;
     uint16_t proxy_port = 0;
-    bool tls_unchecked = false; // any certificate will do
+    bool tls_unchecked = false; // any certificate is accepted
 };
 
 // ---- Calls
 
-// The user's own number for a request. Those of one instance that are open at once differ in it.
+// Chosen by the user to identify a request. Unique among the open requests of an instance.
 using url_context = context_t;
 
-// A client instance. It lives until close(), and from there by itself until its requests have
-// ended.
+// A client instance. After close() it deletes itself when its requests have ended.
 class httpclient_shadow {
 public:
-    // For TFTP `redirects` is how often to repeat: 0 for four times, below 0 for never.
+    // For TFTP, `redirects` limits the retransmissions: 0 means four, a negative value none.
     virtual void request(url_context context, httpclient_event_request request,
                          int redirects = 0) = 0;
-    virtual void send_data(url_context context, packet data) = 0; // none ends the body
+    virtual void send_data(url_context context, packet data) = 0; // null ends the body
     virtual void recv_next(url_context context) = 0;
     virtual void disc(url_context context) = 0;          // closes one request
     virtual void close() = 0;                            // closes all; no callback follows
@@ -141,9 +142,9 @@ class httpclient {
 public:
     virtual void status(url_context context, bool header_complete, int status,
                         int content_length) = 0;
-    virtual void recv_data(url_context context, packet data) = 0; // none: the end
-    virtual void header_line(arguments /*words*/) {} // one that the client doesn't know itself
-    virtual void sent(url_context) {}                // more of the body may be given
+    virtual void recv_data(url_context context, packet data) = 0; // null: the end
+    virtual void header_line(arguments /*words*/) {} // a header that the client doesn't use itself
+    virtual void sent(url_context) {}                // more of the body may be sent
 
 protected:
     ~httpclient() = default;
@@ -155,12 +156,12 @@ public:
     ~httpclient_provider() override;
 
     virtual httpclient_ptr create_httpclient(httpclient& user, const char* name) = 0;
-    // It lives until the call below.
+    // The session lives until delete_httpclient_session().
     virtual serial* create_httpclient_session(serial& user, const char* name) = 0;
-    virtual void delete_httpclient_session(serial* session) = 0; // nothing for null
+    virtual void delete_httpclient_session(serial* session) = 0; // ignores null
 };
 
-// The one that was started last; null on a device without one.
+// The provider started last; null if there is none.
 inline constinit httpclient_provider* the_httpclient_provider = nullptr;
 
 } // namespace tarv_os

@@ -110,7 +110,7 @@ private:
     config_text tunnel_{this, "tunnel"}; // the proxy for HTTPS
     config_unsigned proxy_port_{this, "proxy-port"};
     config_unsigned tunnel_port_{this, "tunnel-port"};
-    config_bool tls_unchecked_{this, "tls-unchecked"}; // for servers that sign for themselves
+    config_bool tls_unchecked_{this, "tls-unchecked"}; // for servers with self-signed certificates
 
     const httpclient_services services_;
     httpclient_tables tables_;

@@ -84,7 +84,7 @@ void httpclient_i::tell(std::string_view what) const {
     debug::printf("HTTPCLIENT %s.%u: %s", name_, mem_stamp(this), what);
 }
 
-// A query may hold a password.
+// Leaves out the query, which may hold a password.
 static std::string_view url_for_trace(std::string_view url) {
     return url.substr(0, url.find('?'));
 }
@@ -169,7 +169,7 @@ url_get* httpclient_i::find(url_context context) const {
     return nullptr;
 }
 
-// The server may have closed while the user's call was on its way.
+// The request may have ended while the user's call was on its way.
 url_get* httpclient_i::find_for(url_context context, const char* operation) const {
     url_get* found = find(context);
     if (!found)

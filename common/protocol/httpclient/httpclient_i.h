@@ -12,7 +12,7 @@ namespace tarv_os {
 
 class httpclient_i;
 
-// What a provider's start line names; each may be missing.
+// Services named in a provider's start line. Each may be missing.
 struct httpclient_services {
     explicit httpclient_services(arguments names); // TCP, TLS, DNS
 
@@ -20,8 +20,8 @@ struct httpclient_services {
     serial_ref dns;
 };
 
-// A request, and the socket or file that it runs on. When that has closed it leaves its instance,
-// and the close receiver deletes it.
+// A request, and the socket or file that it uses. Once that is closed, the request leaves its
+// instance, and the close receiver deletes it.
 class url_get : public serial, public list_element {
 public:
     virtual void send_data(packet data) = 0;
@@ -34,12 +34,12 @@ public:
 protected:
     url_get(httpclient_i& instance, url_context context, const char* name, uint16_t number);
 
-    // To the user, as long as there is one.
+    // These notify the user, if there still is one.
     void status(bool header_complete, int status, int content_length);
     void header_line(std::string line);
-    void recv_data(packet data); // nothing follows the end
+    void recv_data(packet data); // does nothing after the end
     void sent();
-    void end_with(int status); // both of them
+    void end_with(int status); // status and end
 
     bool is_closing() const;
     void leave();
@@ -48,7 +48,7 @@ protected:
     const url_context context_;
     uint32_t error_ = 0;
     bool end_delivered_ = false;
-    bool handed_over_ = false; // another request goes on under its context
+    bool handed_over_ = false; // another request continues under its context
 
 private:
     httpclient* user_to_tell() const;
@@ -58,7 +58,7 @@ class httpclient_i final : public httpclient_shadow {
 public:
     MEM_CLASS(httpclient_i, "httpclient_i")
 
-    // The provider answers its httpclient_event_get_config.
+    // The provider answers the instance's httpclient_event_get_config.
     static httpclient_ptr create(httpclient_provider& provider, const httpclient_services& services,
                                  httpclient& user, const char* name);
 
@@ -87,7 +87,7 @@ private:
     const httpclient_services services_;
     const std::string name_;
     httpclient* user_;       // null from close() on
-    bool in_close_ = false;  // it isn't deleted from within
+    bool in_close_ = false;  // protects it from being deleted inside close()
     list<url_get> requests_; // the newest first
 };
 

@@ -1,11 +1,11 @@
-// The HTTP client for those who speak by events; one request at a time.
+// The event interface of the HTTP client, for one request at a time.
 #pragma once
 
 #include "common/protocol/httpclient/httpclient.h"
 
 namespace tarv_os {
 
-// Its requests end with it.
+// Deleting it ends its requests.
 class httpclient_session final : public serial, httpclient {
 public:
     MEM_CLASS(httpclient_session, "httpclient_session")
@@ -18,7 +18,7 @@ private:
     void recv_data(url_context, packet data) override;
     void sent(url_context) override;
 
-    serial_ref user_; // none after its HTTPCLIENT_CLOSE
+    serial_ref user_; // null after its HTTPCLIENT_CLOSE
     const httpclient_ptr client_;
 };
 

@@ -34,7 +34,7 @@ httpclient_tables::httpclient_tables(const char* module) {
     }
 }
 
-// The password for "http://a.example" is none of the business of "a.example.b.example".
+// The password for "http://a.example" must not be sent to "a.example.b.example".
 bool httpclient_tables::account::is_for(std::string_view wanted) const {
     const auto rest = str::after_prefix(wanted, url);
     if (!rest || url.empty())
@@ -113,7 +113,8 @@ void httpclient_form::take(arguments field) {
         return;
     const std::string value = str::url_decode(field[1]);
     if (name == "/url") {
-        const auto is_decoded = [](char c) { return c == '%' || c == '+'; }; // when it is read
+        // Escapes the characters that are decoded when the URL is read.
+        const auto is_decoded = [](char c) { return c == '%' || c == '+'; };
         store("URL", account_, str::percent_escape(url_.emplace(value), is_decoded));
     } else if (name == "/user") {
         store("USER", account_, value);
@@ -136,7 +137,7 @@ void httpclient_form::take(arguments field) {
     }
 }
 
-// A row keeps its password also when it moves up in the store.
+// A row keeps its password even if it moves up in the store.
 void httpclient_form::take_password(const std::string& value) {
     has_password_ = true;
     if (account_ >= httpclient_tables::size)

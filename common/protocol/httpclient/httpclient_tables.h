@@ -1,5 +1,5 @@
-// The credentials of the HTTP client, and the servers that it reaches without a proxy. They stand
-// in the variable store under the name of its module.
+// The credentials of the HTTP client, and the servers that it reaches without a proxy. They are
+// stored as variables under the name of its module.
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -11,9 +11,9 @@ namespace tarv_os {
 
 class httpclient_tables {
 public:
-    static constexpr int size = 10; // of each
+    static constexpr int size = 10; // of each table
 
-    explicit httpclient_tables(const char* module); // loads them
+    explicit httpclient_tables(const char* module); // loads the tables
 
     void fill_credentials(httpclient_event_get_config& question) const;
     bool bypass_proxy(const httpclient_event_get_config& question) const;
@@ -22,7 +22,7 @@ public:
 private:
     friend class httpclient_form;
     struct account {
-        std::string url; // how those begin that it is for
+        std::string url; // prefix of the URLs that it applies to
         std::string user, password;
         int index; // in the store
         bool is_for(std::string_view wanted) const;
@@ -39,7 +39,7 @@ private:
 // Writes the rows of a submitted form into the store.
 class httpclient_form {
 public:
-    // The tables are those that the form has shown.
+    // `shown` are the tables that the form has displayed.
     httpclient_form(const char* module, const httpclient_tables& shown);
     void take(arguments field);
 
@@ -55,8 +55,8 @@ private:
     std::optional<std::string> stored_passwords_[httpclient_tables::size];
 
     size_t form_row_ = 0;
-    int account_ = 0, network_ = 0, domain_ = 0; // where the next of each goes
-    std::optional<std::string> url_;             // of the row that is being read
+    int account_ = 0, network_ = 0, domain_ = 0; // next free index of each
+    std::optional<std::string> url_;             // of the row being read
     bool has_user_ = false, has_password_ = false, has_addr_ = false, has_mask_ = false;
 };
 

@@ -6,7 +6,7 @@ constexpr uint32_t tftp_repeat_ticks = 50;
 constexpr uint32_t tftp_ack_ticks = 250;
 constexpr int tftp_default_repeats = 4;
 
-// To itself: the user is asked for more when his own call has returned.
+// Sent to itself, so that the user is asked for more only after its own call has returned.
 struct httpclient_event_sent {
     static constexpr event_type type{0x2100};
 };
@@ -50,7 +50,7 @@ void tftp_get::serial_timeout(context_t) {
         return fail(501);
     if (awaited_ == awaited::block)
         return recv_next();
-    if (awaited_ == awaited::ack) // a server that lacks the block repeats its last answer
+    if (awaited_ == awaited::ack) // a server that misses the block repeats its last answer
         return timer_.start(tftp_ack_ticks);
     timer_.start(tftp_repeat_ticks);
     send_to_server(request_);
@@ -127,11 +127,11 @@ void tftp_get::recv_next() {
 // ---- Writing
 
 void tftp_get::take_ack(uint16_t number) {
-    if (waits_for_user_) // no block is out
+    if (waits_for_user_) // no block is in flight
         return;
     if (number != block_)
         return begun_ ? send_block() : void();
-    // Only a short block ends the file, be it an empty one behind the last that was full.
+    // A short block ends the file. If the last block was full, an empty one follows.
     const int arrived = begun_ ? unsent_.length() : tftp_block_size;
     if (std::exchange(begun_, true))
         unsent_.drop_head(tftp_block_size);
@@ -140,7 +140,7 @@ void tftp_get::take_ack(uint16_t number) {
         waits_for_user_ = true;
         return sent();
     }
-    if (arrived) // an empty one also follows a short one
+    if (arrived) // an empty block follows even a short one
         send_block();
     if (arrived < tftp_block_size) {
         awaited_ = awaited::nothing;

@@ -1,5 +1,5 @@
-// Fetches or stores a file by TFTP (RFC 1350). The user hears 200, 501 for a server that doesn't
-// answer, or 503 for one that refuses.
+// Reads or writes a file by TFTP (RFC 1350). Reports status 200, 501 if the server doesn't answer,
+// or 503 if it refuses.
 #pragma once
 
 #include "common/os/timer.h"
@@ -35,16 +35,16 @@ private:
     const serial_ptr<socket_provider> provider_;
     serial_ptr<socket> socket_;
     p_timer timer_{*this};
-    http_host server_; // with the port that it has answered from
+    http_host server_; // with the port that it answers from
     const bool reads_;
-    packet request_; // until the server answers
+    packet request_; // kept until the server answers
     const int repeat_limit_;
     int repeats_ = 0;
     awaited awaited_ = awaited::first_answer;
-    uint16_t block_ = 0; // the last one that came, or the one that is out; wraps around
+    uint16_t block_ = 0; // last block received, or the block in flight; wraps around
     bool begun_ = false;
 
-    packet unsent_; // the block that is out comes first
+    packet unsent_; // begins with the block in flight
     bool end_given_ = false;
     bool waits_for_user_ = false;
 };

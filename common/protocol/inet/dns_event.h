@@ -1,4 +1,4 @@
-// The messages between a DNS resolver and whoever looks up a name.
+// Events between a DNS resolver and its users.
 #pragma once
 
 #include "common/lib/str.h"
@@ -15,16 +15,16 @@ enum class dns_result : uint32_t {
     not_implemented = 4,
     refused = 5,
     local_timeout = 16, // no server has answered
-    local_error = 17,   // nobody could be asked
+    local_error = 17,   // no server could be asked
 };
 const char* dns_result_name(dns_result result); // "" for others
 
-// What is the IPv4 address of a host?
+// Asks for the IPv4 address of a host.
 struct dns_event_gethostbyname {
     static constexpr event_type type{0x2300, "DNS_GETHOSTBYNAME"};
     text name;
     context_t context = 0;
-    bool recursion = true; // the server asks others in turn
+    bool recursion = true; // the server may ask other servers
     uint32_t timeout = 0;  // in milliseconds; 0: five seconds
     void trace(trace_text& out) const;
 };
@@ -37,12 +37,12 @@ struct dns_event_gethostbyname_result {
     void trace(trace_text& out) const;
 };
 
-// Which records of a type does a name have?
+// Asks for the records of a type that a name has.
 struct dns_event_query {
     static constexpr event_type type{0x2302, "DNS_QUERY"};
 
     dns_event_query() = default;
-    // Also asks for the name that belongs to an address (PTR) or to a telephone number (NAPTR).
+    // `name` may also be an address (for PTR) or a telephone number (for NAPTR).
     dns_event_query(str::view name, context_t context, dns_type qtype, bool recursion = true);
 
     text name = "";
@@ -54,16 +54,16 @@ struct dns_event_query {
 
 struct dns_event_query_result {
     static constexpr event_type type{0x2303, "DNS_QUERY_RESULT"};
-    packet_list answer_rrs; // resource records, as dns_record.h tells
+    packet_list answer_rrs; // in the format of dns_record.h
     packet_list ns_rrs;     // of the authority section
     packet_list ar_rrs;     // of the additional section: addresses of the answer's names
-    text name;              // as it was asked for
+    text name;              // as requested
     context_t context = 0;
     dns_result result = dns_result::success;
     void trace(trace_text& out) const;
 };
 
-// Answers both questions above with their results, later.
+// Answers both queries above, later.
 class dns_provider : public serial {
 public:
     static constexpr interface_id id = interface_id::dns_provider;
@@ -74,14 +74,14 @@ public:
 
 // ---- Names
 
-// The address that stands in place of a host name, with or without a port behind it.
+// The address, if `name` is one instead of a host name. A port may follow it.
 std::optional<ip_addr> dns_ip_literal(str::view name);
 
-// The name whose PTR record leads back from the address.
+// The name whose PTR record holds the host name of the address.
 std::string dns_reverse_name(const ip_addr& address);
 
-// The name whose NAPTR records tell where a telephone number can be reached (RFC 6116). None for a
-// number of fewer than two characters.
+// The name whose NAPTR records show how to reach a telephone number (RFC 6116). Null for a number
+// of fewer than two characters.
 std::optional<std::string> dns_enum_domain(str::view number, str::view suffix = "e164.arpa");
 
 } // namespace tarv_os

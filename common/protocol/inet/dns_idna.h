@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// The name as DNS knows it, of at most `limit` characters. An ASCII name stays as it is, whatever
+// The ASCII form of a name, of at most `limit` characters. An ASCII name stays unchanged, whatever
 // its length.
 std::string dns_idna_encode(str::view name, size_t limit = 1023);
 

@@ -36,8 +36,9 @@ const char* dns_type_name(dns_type type) {
 
 namespace {
 
-// ---- The fields of each type in their order, named as in XML. Whoever visits them reads, writes
-// or prints one at a time, and ends the visit by returning false.
+// ---- Fields
+// Passes the fields of each type to a visitor, in order and with their XML names. The visitor
+// reads, writes or prints one field at a time, and returns false to stop.
 
 template <class Visitor>
 bool visit_fields(Visitor& v, dns_a& data) {
@@ -113,7 +114,7 @@ public:
         return record_.read(at_, address.data(), size) == size;
     }
     bool strings(const char*, std::string& all) {
-        uint8_t length; // modulo 256, so the packet's end counts
+        uint8_t length; // holds the length modulo 256, so read up to the packet's end
         if (!number(length))
             return false;
         all = record_.copy_part(at_, record_.length()).str();
@@ -166,7 +167,7 @@ private:
     std::string& out_;
 };
 
-// None when the last string ends behind the data.
+// Null if the last string would end after the data.
 std::optional<std::string> join_strings(std::string_view strings) {
     std::string joined;
     while (!strings.empty()) {

@@ -1,8 +1,8 @@
-// DNS resource records, as the resolver hands them to whoever asked.
+// DNS resource records, in the format in which the resolver returns them.
 //
-// A record is a packet, whose sort key is the record's type: the length of the owner's name in 16
-// bits, that name, the time to live in 32 bits, and the data of the type. Numbers are in the
-// machine's byte order, texts stand behind their length in 8 bits.
+// A record is a packet whose sort key is the record's type. It contains the length of the owner's
+// name in 16 bits, that name, the time to live in 32 bits, and the data of the type. Numbers are in
+// the machine's byte order. Each text follows its length in 8 bits.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -14,7 +14,7 @@
 
 namespace tarv_os {
 
-// The types known by name; others can be asked for too.
+// The types with a name. Others can be queried, too.
 enum class dns_type : uint32_t {
     any = 0,
     a = 1,
@@ -50,13 +50,13 @@ struct dns_dname {
 struct dns_mx {
     static constexpr dns_type type = dns_type::mx;
     uint16_t preference = 0;
-    std::optional<std::string> exchange; // none when the server's answer had no readable name
+    std::optional<std::string> exchange; // null if the server sent no readable name
 };
 
 struct dns_soa {
     static constexpr dns_type type = dns_type::soa;
     std::string mname; // the primary name server
-    std::string rname; // the mailbox of who is responsible
+    std::string rname; // mailbox of the administrator
     uint32_t serial = 0;
     uint32_t refresh = 0;
     uint32_t retry = 0;
@@ -65,7 +65,7 @@ struct dns_soa {
 
 struct dns_txt {
     static constexpr dns_type type = dns_type::txt;
-    std::string strings; // as received: each behind its length in 8 bits
+    std::string strings; // as received: each after its length in 8 bits
 };
 
 struct dns_srv {
@@ -96,8 +96,9 @@ constexpr uint32_t dns_ttl_forever = 0xffffffff; // of a static record
 packet dns_rr_make(std::string_view owner, uint32_t ttl, const dns_data& data);
 packet dns_rr_make(std::string_view owner, uint32_t ttl, dns_type type, byte_view data);
 
-// ---- Reading: none for a record of another type, for a damaged one and for none. Names compare
-// without regard to case, as servers answer in any.
+// ---- Reading
+// The result is empty for a record that is null, damaged or of another type. Compare names
+// case-insensitively: servers answer in any case.
 
 dns_type dns_rr_get_type(const packet& record);
 std::string dns_rr_get_name(const packet& record); // of the owner; the root's is empty
@@ -111,7 +112,7 @@ std::optional<std::string> dns_rr_get_txt(const packet& record); // its strings 
 std::optional<dns_srv> dns_rr_get_srv(const packet& record);
 std::optional<dns_naptr> dns_rr_get_naptr(const packet& record);
 
-// An element "rr" for each record, in lines; none when one of them is damaged or is an MX record
+// A line with an element "rr" for each record. Null if one of them is damaged, or is an MX record
 // without exchange.
 std::optional<std::string> dns_rr_to_xml(const packet_list& records);
 

@@ -15,9 +15,10 @@ public:
     ip_blacklist(const ip_blacklist&) = delete;
     ip_blacklist& operator=(const ip_blacklist&) = delete;
 
-    void add(const ip_addr& address, uint32_t now); // renews one that is listed
+    void add(const ip_addr& address, uint32_t now); // renews a listed address
     void expire(uint32_t now);
-    bool find(const ip_addr& address) const { return index_.contains(address); } // expire first
+    // Call expire() first.
+    bool find(const ip_addr& address) const { return index_.contains(address); }
 
 private:
     struct entry {

@@ -1,4 +1,4 @@
-// The messages of raw and ICMP sockets, and what only the IPv4 stack is asked or told.
+// Events of raw and ICMP sockets, and events that only the IPv4 stack handles.
 #pragma once
 
 #include "common/protocol/inet/socket_event.h"
@@ -14,9 +14,9 @@ struct net_socket_event_bind {
     using filter_function =
         std::function<bool(const ip_addr& src, const ip_addr& dst, const packet& data)>;
     uint8_t protocol = 0;
-    ip_addr local_addr; // unspecified: what no socket with addresses takes, from anybody
+    ip_addr local_addr; // unspecified: receives what no socket with addresses takes
     ip_addr remote_addr;
-    filter_function filter; // none accepts all
+    filter_function filter; // null accepts all
 };
 
 struct net_socket_event_bind_result {
@@ -31,7 +31,7 @@ struct net_socket_event_unbind_result {
     static constexpr event_type type{0x71a, "NET_SOCKET_UNBIND_RESULT"};
 };
 
-// Between the bound addresses, in either direction.
+// A packet between the bound addresses, in either direction.
 struct net_socket_event_packet {
     static constexpr event_type type{0x71b, "NET_SOCKET_PACKET"};
     packet data;
@@ -39,7 +39,7 @@ struct net_socket_event_packet {
 
 struct net_socket_event_packet_addr {
     static constexpr event_type type{0x71c, "NET_SOCKET_PACKET_ADDR"};
-    int32_t routed_if = 0; // of a received one; 0: it was addressed to the device
+    int32_t routed_if = 0; // of a received packet; 0: it was addressed to the device
     ip_addr src_addr;
     ip_addr dst_addr;
     packet data;
@@ -50,7 +50,7 @@ struct net_socket_event_packet_addr {
 struct icmp_socket_event_echo {
     static constexpr event_type type{0x71d};
     packet data;
-    uint8_t ttl = 0; // 0: the usual one
+    uint8_t ttl = 0; // 0: default
 };
 
 // The answer to the socket's last request.
@@ -65,7 +65,7 @@ struct icmp_socket_ttl_ex {
     ip_addr addr; // of the router at which the request ended
 };
 
-// In these three the data is a whole ICMP message.
+// In the next three events, the data is a whole ICMP message.
 struct icmp_socket_event_send {
     static constexpr event_type type{0x720, "ICMP_SOCKET_SEND"};
     ip_addr src_addr;
@@ -76,14 +76,14 @@ struct icmp_socket_event_send {
 
 struct icmp_socket_event_packet {
     static constexpr event_type type{0x721, "ICMP_SOCKET_PACKET"};
-    bool routed = false; // it was on its way to another host
+    bool routed = false; // it was being forwarded to another host
     ip_addr src_addr;
     ip_addr dst_addr;
     uint8_t ttl = 0;
     packet data;
 };
 
-// Hands a message back for the stack to treat as if no socket had taken it.
+// Returns a message to the stack, which treats it as if no socket had taken it.
 struct icmp_socket_event_default_answer {
     static constexpr event_type type{0x722, "ICMP_SOCKET_DEFAULT_ANSWER"};
     ip_addr src_addr;
@@ -91,16 +91,17 @@ struct icmp_socket_event_default_answer {
     packet data;
 };
 
-// ---- To the IPv4 provider
+// ---- Events for the IPv4 stack
 
-// Has a host on that link the address? The first answer is no; ask again for what ARP has found.
+// Asks if a host on the link has the address. The first answer is no; a later one tells what ARP
+// has found.
 struct socket_event_if_probe_addr {
     static constexpr event_type type{0x724};
     id8 ifname{};
     ip_addr addr;
 };
 
-// There is a service that translates addresses.
+// Announces a NAT service.
 struct socket_event_nat_present {
     static constexpr event_type type{0x726};
     bool translating = false;
@@ -109,7 +110,7 @@ struct socket_event_nat_present {
 struct socket_event_route_query {
     static constexpr query_type type{0x72a, nullptr};
     ip_addr addr;
-    bool found = false;  // the answer from here on
+    bool found = false;  // from here on: the answer
     bool direct = false; // by a route without metric, or within the device
     ip_addr local_addr;
     int32_t mtu = 0; // without the IP header

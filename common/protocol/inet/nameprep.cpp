@@ -12,8 +12,8 @@ bool maps_to_nothing(char16_t c) { // RFC 3454, table B.1
            c == 0xfeff;
 }
 
-// RFC 3454, table B.3: the case folding of Unicode 3.2. From first to last, every character or
-// every second one moves as far as the first does.
+// RFC 3454, table B.3: the case folding of Unicode 3.2. In a range, every character or every second
+// one moves by the same distance as the first.
 struct folded_range {
     char16_t first, last, step, first_folded;
 };
@@ -55,7 +55,7 @@ constexpr folded_range folded_ranges[] = {
     {0x2126, 0x2126, 1, 0x03c9}, {0x212a, 0x212a, 1, 0x006b}, {0x212b, 0x212b, 1, 0x00e5},
     {0x2160, 0x216f, 1, 0x2170}, {0x24b6, 0x24cf, 1, 0x24d0}, {0xff21, 0xff3a, 1, 0xff41}};
 
-// Those that become several.
+// Characters that become several.
 struct unfolding {
     char16_t character;
     const char16_t* folded;

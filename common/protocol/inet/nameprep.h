@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Without the characters that stand for nothing, and with its case folded. It isn't normalised.
+// Removes the characters that map to nothing, and folds the case. The result isn't normalised.
 std::u16string nameprep(std::u16string_view label);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Sockets, which speak only in events, and the providers that make them.
+// Sockets, which are used by events only, and the providers that create them.
 #pragma once
 
 #include "common/protocol/inet/socket_event.h"
@@ -16,7 +16,7 @@ enum : uint32_t {
     dial = 0x10,
     dns = 0x20,
     keepalive = 0x40,
-    auto_recv = 0x80, // datagrams come without being asked for
+    auto_recv = 0x80, // delivers datagrams without SOCKET_RECV
     no_chksum = 0x100,
     nat = 0x200,
     pcap = 0x400,
@@ -32,7 +32,7 @@ enum : uint32_t {
 };
 }
 
-// Bound to its user for life. The user ends it by SERIAL_CLOSE to the provider that made it.
+// Bound to its user for life. The user closes it by sending SERIAL_CLOSE to its provider.
 class socket : public serial {
 public:
     using serial::serial;

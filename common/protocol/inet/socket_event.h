@@ -1,4 +1,4 @@
-// The messages between a socket and its user, and the questions to an IP provider.
+// Events between a socket and its user, and queries to an IP provider.
 #pragma once
 
 #include "common/lib/format.h"
@@ -13,7 +13,7 @@ struct socket_event_connect {
     static constexpr event_type type{0x700, "SOCKET_CONNECT"};
     ip_addr addr;
     uint16_t port = 0;
-    text local_cert_name; // names the own certificate
+    text local_cert_name; // selects our certificate
     void trace(trace_text& out) const;
 };
 
@@ -22,13 +22,13 @@ struct socket_event_connect_complete {
     text remote_cert_name;
     packet dns_names; // of the peer's certificate
     packet ip_addresses;
-    bool trusted = false; // the certificate was checked
+    bool trusted = false; // the certificate was verified
     bool secure = false;  // the peer is known by name
 };
 
 struct socket_event_bind {
     static constexpr event_type type{0x702, "SOCKET_BIND"};
-    ip_addr addr;      // all ones: the one that the route to peer_addr uses
+    ip_addr addr;      // all ones: the source address of the route to peer_addr
     uint16_t port = 0; // 0: any free one
     ip_addr peer_addr;
     void trace(trace_text& out) const;
@@ -59,7 +59,7 @@ struct socket_event_listen {
     static constexpr event_type type{0x706, "SOCKET_LISTEN"};
 };
 
-// A peer wants to connect; the next one follows only after the answer.
+// A peer wants to connect. The next request follows only after the answer to this one.
 struct socket_event_listen_result {
     static constexpr event_type type{0x707, "SOCKET_LISTEN_RESULT"};
     ip_addr local_addr;
@@ -101,11 +101,11 @@ struct socket_event_accept_complete {
     bool trusted = false;
 };
 
-// From the user: close, or abort. From the socket: the connection is gone, and the socket takes no
-// further event.
+// From the user: closes or aborts the connection. From the socket: the connection has ended, and
+// the socket ignores further events.
 struct socket_event_shutdown {
     static constexpr event_type type{0x70d, "SOCKET_SHUTDOWN"};
-    static constexpr uint32_t lost = 3;     // no more answers, or the local address is gone
+    static constexpr uint32_t lost = 3; // the peer doesn't answer, or the local address was removed
     static constexpr uint32_t no_route = 4; // to the remote address
     bool abort = false;
     uint32_t error = 0;
@@ -140,7 +140,7 @@ struct socket_event_send_result { // the user may send more
 
 struct socket_event_recv {
     static constexpr event_type type{0x713, "SOCKET_RECV"};
-    static constexpr uint32_t partial = 1; // fewer bytes than asked for will do
+    static constexpr uint32_t partial = 1; // fewer bytes than `count` are enough
     int32_t count = 0;
     uint32_t options = 0;
     void trace(trace_text& out) const;
@@ -175,7 +175,7 @@ struct socket_event_recvfromto_result {
     bool local_dst = false;
 };
 
-// The lease of an interface's address, told to the IP provider. Addresses in network order.
+// Reports the DHCP lease of an interface to the IP provider. Addresses are in network byte order.
 struct socket_event_if_config {
     static constexpr event_type type{0x723, "SOCKET_IF_CONFIG"};
     enum : int32_t { pending, lost, bound, server_silent };
@@ -221,20 +221,22 @@ struct socket_event_addr_check_local_host { // the device itself?
     void trace(trace_text& out) const;
 };
 
-// A TLS socket made for it starts TLS on its standing connection; others ignore it.
+// Starts TLS on the existing connection of a TLS socket that was created with tls_upgrade. Other
+// sockets ignore it.
 struct socket_event_tls_upgrade {
     static constexpr event_type type{0x72b, "SOCKET_TLS_UPGRADE"};
 };
 
 enum class socket_addr_type : uint32_t { any, local, global };
 
-// Which own address serves a destination? The provider also sends the result below; ignore it.
+// Asks for the local address towards a destination. The provider also sends the result event below;
+// ignore that.
 struct socket_event_get_local_addr {
     static constexpr query_type type{0x3500, "SOCKET_GET_LOCAL_ADDR"};
     ip_addr remote_addr;
     id8 if_name{}; // "*": is remote_addr one of the device's own?
     int32_t if_num = -1;
-    bool if_unknown = false; // the answer from here on
+    bool if_unknown = false; // from here on: the answer
     ip_addr addr;
     ip_addr mask;
     socket_addr_type addr_type = socket_addr_type::any;

@@ -1,4 +1,4 @@
-// Connections of peers that have not shown who they are.
+// Limits the connections of unauthenticated peers.
 #pragma once
 
 #include "common/lib/list.h"
@@ -10,15 +10,15 @@ namespace tarv_os {
 
 class strangers;
 
-// One of them, as a base of what stands for the connection.
+// Base of a connection whose peer may be unauthenticated.
 class stranger : public list_element {
 public:
     ~stranger() { leave_strangers(); }
 
     bool is_among_strangers() const { return among_; }
-    void leave_strangers();  // it has shown who it is, or is on its way out
-    void note_life();        // it has said something, or read
-    void hold(size_t bytes); // what is kept for it now: an unfinished message, unread answers
+    void leave_strangers();  // the peer is authenticated, or the connection ends
+    void note_life();        // the peer has sent or read something
+    void hold(size_t bytes); // sets the memory in use for it: an unfinished message, unread answers
 
 private:
     friend class strangers;
@@ -27,11 +27,11 @@ private:
     size_t held_ = 0;
 };
 
-// Anybody can open them, so they are only so many, and together hold only so much. Those that have
-// been silent for longest have to go; for room in memory only those that take some.
+// Limits unauthenticated connections by number and by buffered bytes. Those that have been silent
+// for longest are closed first; to free memory, only those that use some.
 class strangers {
 public:
-    // `end` ends the connection of one, which stays alive meanwhile.
+    // `end` closes a connection. It must not delete the object.
     explicit strangers(std::function<void(stranger&)> end) : end_(std::move(end)) {}
 
     void add(stranger& one) {

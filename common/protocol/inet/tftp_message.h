@@ -36,7 +36,8 @@ struct tftp_message {
     }
 };
 
-// What begins a transfer. Its mode is "octet", and that of others is taken for it.
+// The request that starts a transfer. It is sent with the mode "octet", and any received mode is
+// taken for that.
 struct tftp_file_request {
     tftp_opcode opcode{};
     std::string name;

@@ -1,12 +1,12 @@
-// What a peer has sent for and not read.
+// Detects a peer that doesn't read the answers to its requests.
 #pragma once
 
 #include <cstddef>
 
 namespace tarv_os {
 
-// TCP takes messages without end, and says when it has room again. A peer that goes on asking and
-// reads no answer would fill the memory.
+// A TCP socket accepts any number of messages, and reports when it has room again. A peer that
+// sends requests without reading the answers would exhaust the memory.
 class unread_messages {
 public:
     void sent(size_t length = 0) {
@@ -19,7 +19,7 @@ public:
         tells_room_ = true;
     }
     size_t bytes() const { return tells_room_ ? bytes_ : 0; }
-    // A proxy in front of many phones may lag further behind than anybody who comes along.
+    // `patience` is higher for a proxy in front of many phones than for an unknown peer.
     bool are_too_many(int patience = 1) const {
         return tells_room_ &&
                (since_room_ > 1000 * patience || bytes_ > size_t{1'000'000} * patience);

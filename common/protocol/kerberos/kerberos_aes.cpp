@@ -20,7 +20,7 @@ std::vector<uint8_t> derived_key(byte_view key, byte_view purpose) {
     return made;
 }
 
-// The last byte of a purpose, behind the usage.
+// The last byte of a purpose, after the usage.
 constexpr uint8_t for_encryption = 0xaa;
 constexpr uint8_t for_integrity = 0x55;
 
@@ -82,7 +82,8 @@ public:
     }
 
 private:
-    static constexpr uint32_t max_iterations = 1 << 20; // the peer names them: RFC 3962, section 4
+    // The peer chooses the number of iterations (RFC 3962, section 4).
+    static constexpr uint32_t max_iterations = 1 << 20;
     static constexpr size_t key_size = 32;
     static constexpr size_t confounder_size = 16;
     static constexpr size_t checksum_size = 12;
@@ -95,7 +96,8 @@ private:
     };
     static constexpr size_t max_known = 8;
 
-    // Keys take thousands of digests to make, so the last ones are kept, the newest at the end.
+    // Deriving a key takes thousands of digests, so the latest keys are kept, the newest at the
+    // end.
     std::deque<known_key> known_;
 };
 

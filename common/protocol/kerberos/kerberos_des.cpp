@@ -13,10 +13,10 @@ namespace {
 
 constexpr size_t block_size = sizeof(des_block);
 
-// The state holds the last block of ciphertext in the end.
+// On return, the state holds the last block of ciphertext.
 std::vector<uint8_t> des_cbc(byte_view message, byte_view key, kerberos_state& state,
                              direction way) {
-    des_block own_key; // libcrypto takes no constant one
+    des_block own_key; // libcrypto needs a non-constant key
     std::copy_n(key.begin(), block_size, own_key.begin());
     DES_key_schedule schedule;
     DES_set_key_unchecked(reinterpret_cast<DES_cblock*>(own_key.data()), &schedule);
@@ -43,7 +43,7 @@ uint64_t reversed(uint64_t bits) {
     return turned;
 }
 
-// Seven bits of each character, every second block backwards, added without carry.
+// Combines seven bits of each character by XOR, with every second block reversed.
 uint64_t fan_fold(std::string_view text) {
     uint64_t folded = 0;
     for (size_t at = 0; at < text.size(); at += block_size) {
@@ -57,7 +57,7 @@ uint64_t fan_fold(std::string_view text) {
 
 class des_cbc_md5 final : public kerberos_cipher {
 public:
-    // The parity bits of the result stay as they come: DES doesn't look at them.
+    // The parity bits of the result aren't corrected: DES ignores them.
     std::vector<uint8_t> string_to_key(std::string_view password, std::string_view salt,
                                        byte_view) override {
         std::string text(password);

@@ -1,4 +1,4 @@
-// The messages to and from a Kerberos service, and the names that it knows.
+// Events to and from a Kerberos service, and checks of the names that it accepts.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -8,13 +8,14 @@
 
 namespace tarv_os {
 
-// Whether a name has only letters, digits, full stops, hyphens, and of "@/_" those in `extra`.
+// True if a name has only letters, digits, full stops, hyphens, and those of "@/_" that are in
+// `extra`.
 bool kerberos_name_valid(std::string_view name, std::string_view extra = {});
 bool kerberos_name_ascii(std::string_view name);
 
 struct kerberos_event_get_password_result {
     static constexpr event_type type{0x2d05, "KRB_GET_PASSWORD_RESULT"};
-    context_t reference = 0; // of the request, as is the value
+    context_t reference = 0; // of the request, like `value`
     text name;
     uint32_t value = 0;
     bool success = false;

@@ -25,7 +25,7 @@ class rc4_hmac_md5 final : public kerberos_cipher {
 public:
     std::vector<uint8_t> string_to_key(std::string_view password, std::string_view,
                                        byte_view) override {
-        std::string wide; // each byte as a unit of 16 bits
+        std::string wide; // each byte as a 16-bit unit
         for (const char c : password)
             wide.append({c, '\0'});
         return digest_key(wide);

@@ -1,6 +1,6 @@
-// How modules reach a directory: the one in the device, or an LDAP server on the network.
+// The interface of modules to a directory, either the one in the device or an LDAP server.
 //
-//     ldap_event.h   what is sent to a connection and what comes back
+//     ldap_event.h   requests to a connection, and their results
 //     ldap_filter.h  search filters
 //     ldapdir.cpp    the module, which makes the connections
 //     directory/     the entries of the device, searches in them, and local connections
@@ -12,12 +12,12 @@
 
 namespace tarv_os {
 
-// What a user wants of a new connection.
+// Parameters of a new connection.
 struct ldap_conn_config {
     serial* user = nullptr;
     context_t context = 0;
     ip_addr addr;      // of the server; zero or ::1: the directory in the device
-    uint16_t port = 0; // 0: that of LDAP, with or without TLS
+    uint16_t port = 0; // 0: the default port, with or without TLS
     const char* name = "";
     bool trace = false;
     bool tls = false;
@@ -29,7 +29,7 @@ public:
     using serial::serial;
 };
 
-// Owns its connections. Their user ends one by SERIAL_CLOSE to this serial, bound or not.
+// Owns its connections. A user ends one by sending SERIAL_CLOSE to this serial, bound or not.
 class ldapapi : public serial {
 public:
     static constexpr interface_id id = interface_id::ldapapi;

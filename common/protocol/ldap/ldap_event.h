@@ -14,7 +14,8 @@ namespace tarv_os {
 
 // ---- Values
 
-// The result codes of RFC 4511, appendix A, that the device gives itself. A server may give others.
+// The result codes of RFC 4511, appendix A, that the device itself returns. Servers may return
+// others.
 namespace ldap_result {
 enum : uint32_t {
     success = 0,
@@ -51,25 +52,24 @@ struct ldap_mod {
 };
 using ldap_mods = std::vector<ldap_mod>;
 
-// Names of attributes are alike in both cases.
+// Attribute names are case-insensitive.
 struct ldap_entry {
     std::string dn;
     std::vector<ldap_attribute> attributes; // one with several values repeats its name
 
     std::string_view value(std::string_view name) const; // the first; empty without one
     std::vector<std::string> values(std::string_view name) const;
-    bool
-    is_deleted() const; // a notification of an entry that is gone: it has only `guid` and `usn`
+    bool is_deleted() const; // for a deleted entry, which has only `guid` and `usn`
 
-    // As the requests of these names change it. The first stops at a modification that can't be
-    // made, and gives its result code.
+    // Change the entry as the requests of the same names do. modify() stops at the first
+    // modification that can't be made, and returns its result code.
     uint32_t modify(const ldap_mods& mods);
     void replace(const ldap_mods& mods);
 
     friend bool operator==(const ldap_entry&, const ldap_entry&) = default;
 };
 
-// RFC 2696. A search asks for the page behind the cookie; the last page brings an empty one.
+// RFC 2696. A search requests the page after the cookie. The last page returns an empty cookie.
 struct ldap_paged_control {
     uint32_t size = 0;
     std::string cookie;
@@ -85,9 +85,9 @@ struct ldap_sort_control {
 std::string ldap_dn_of(std::string_view cn); // cn="name", with '"' and '\' escaped
 bool is_reserved_cn(std::string_view cn);    // "_ADMIN_", "_MOH_" and the like: no user's name
 
-// A text as the value in a filter: '(', ')', '*' and '\' lose their meaning.
+// Escapes '(', ')', '*' and '\' in the value of a filter.
 std::string ldap_filter_escape(std::string_view value);
-std::string ldap_filter_escape_keep_wildcards(std::string_view value); // all but '*'
+std::string ldap_filter_escape_keep_wildcards(std::string_view value); // except '*'
 
 // ---- Binding
 
@@ -120,19 +120,19 @@ struct ldap_event_disconnected {
 
 // ---- Searching
 
-// What the directory in the device does for searches of people.
+// Options for searches for people, only in the directory of the device.
 namespace ldap_search_flag {
 enum : uint32_t {
     visible_only = 1, // leaves out hidden and reserved entries
-    // A user of an inner node gets "otherTelephoneNumber", his number as dialled from the root.
+    // Adds "otherTelephoneNumber" for users of inner nodes: their number as dialled from the root.
     number_from_root = 2,
 };
 }
 
 struct ldap_event_search {
     static constexpr event_type type{0x2004, "LDAP_SEARCH"};
-    text base;          // in the device: none or the context for all its entries, else one entry
-    uint32_t scope = 0; // 0 the base, 1 its children, 2 its subtree; only servers heed it
+    text base;          // in the device: null or the context for all its entries, else one entry
+    uint32_t scope = 0; // 0: base, 1: children, 2: subtree; only servers use it
     text filter;        // RFC 4515
     std::vector<std::string> attributes; // none: all
     bool attrsonly = false;
@@ -141,14 +141,14 @@ struct ldap_event_search {
     std::optional<ldap_sort_control> sort;
     uint32_t size_limit = 0;
     uint32_t flags = 0;
-    // Reports nothing at first, then each entry that changes, whole, in a result of its own.
+    // Returns nothing at first, then each changed entry, complete, in a separate result.
     bool notify_search = false;
 
     static ldap_event_search notification(context_t context); // of all entries
     void trace(trace_text& out) const;
 };
 
-// All entries of a search or of a page. They count with size_limit_exceeded too.
+// All entries of a search or of a page. They are also valid with size_limit_exceeded.
 struct ldap_event_search_result {
     static constexpr event_type type{0x2005, "LDAP_SEARCH_RESULT"};
     std::vector<ldap_entry> entries;
@@ -181,29 +181,30 @@ struct ldap_event_delete {
     static constexpr event_type type{0x200e, "LDAP_DELETE"};
     text dn;
     context_t context = 0;
-    std::string guid; // given: the entry that has it, whatever its name is by now
+    std::string guid; // if set, it selects the entry, even if that was renamed
     void trace(trace_text& out) const;
 };
 
-// How a change that was made from what its writer had read keeps what others have written since.
+// Lets a change that is based on an older state of an entry keep what others have written since.
 struct ldap_renewal {
-    // The entry as the writer knew it. The guid leads to it under any name; none: a new entry.
+    // The entry as the writer knew it. The guid finds it even if it was renamed; without a guid,
+    // the entry is new.
     std::string cn;
     std::string guid;
-    // The directory in the device calls it when it comes to the change, with the entry as it is
-    // then, or null. It makes the modifications anew where they were made from another state, or
-    // refuses by a result code. It owns all that it uses: the writer may be gone.
+    // Called by the directory in the device when it applies the change, with the current entry or
+    // null. Adapts the modifications if the entry has changed since, or refuses with a result code.
+    // Must own all that it uses: the writer may be gone.
     std::function<uint32_t(const ldap_entry* now, ldap_mods& mods)> renew;
 };
 
-// Creates the entry or replaces the attributes that are named, whatever their operation; one
-// without a value is removed. With the `guid` of an entry of another name it renames that entry.
+// Creates an entry, or replaces the named attributes, whatever their operation. An attribute
+// without a value is removed. With the `guid` of an entry of another name, it renames that entry.
 struct ldap_event_tarv_add_replace {
     static constexpr event_type type{0x2010, "LDAP_TARV_ADD_REPLACE"};
     text dn;
     ldap_mods mods;
     context_t context = 0;
-    ldap_renewal renewal; // none: nothing is kept of the attributes that are named
+    ldap_renewal renewal; // not set: the named attributes are overwritten
     void trace(trace_text& out) const;
 };
 
@@ -235,7 +236,7 @@ struct ldap_event_tarv_add_replace_result {
     void trace(trace_text& out) const;
 };
 
-// ---- To the directory itself; no answers
+// ---- Events for the directory itself, without results
 
 // To the module or to one of its connections.
 struct ldap_event_ctl {
@@ -245,9 +246,9 @@ struct ldap_event_ctl {
     text argument;
 };
 
-// To the module: peers on the network that bind as "cn=USER,cn=NAME" with the password may search
-// the naming context, under either of its names. A sender has one mapping; one without a user
-// withdraws it. The names may begin with "cn=".
+// For the module. LDAP clients that bind as "cn=USER,cn=NAME" with the password may search the
+// naming context, under either of its names. A sender has one mapping; an event without a user
+// removes it. The names may begin with "cn=".
 struct ldap_event_server_map_dn {
     static constexpr event_type type{0x2013, "LDAP_SERVER_MAP_DN"};
     text outer_name;
@@ -262,15 +263,15 @@ enum class ldap_replicator_state : uint32_t {
     disabled = 1,
     stopped,
     stopping,
-    down, // it tries again
+    down, // retrying
     starting,
-    up,        // it is copying
-    completed, // it follows the changes
+    up,        // copying
+    completed, // following changes
 };
 const char* ldap_replicator_state_name(ldap_replicator_state state); // null for another number
 
-// Makes a new connection in the device a replicator, which keeps a naming context a copy of a
-// server's; or gives the replicator other settings.
+// Turns a new local connection into a replicator, which keeps a naming context as a copy of a
+// server's, or changes the settings of the replicator.
 struct ldap_event_replicator_config {
     static constexpr event_type type{0x2018, "LDAP_EVENT_REPLICATOR_CONFIG"};
     text server; // "address:port"; with TLS when the port is 636
@@ -278,7 +279,7 @@ struct ldap_event_replicator_config {
     text user;
     text password;
     text remote_dn; // "cn=NAME"
-    text local_dn;  // none: the same
+    text local_dn;  // null: the same
     text location;  // only entries whose `loc` is this or absent
     friend bool operator==(const ldap_event_replicator_config&,
                            const ldap_event_replicator_config&) = default;
@@ -295,7 +296,7 @@ struct ldap_event_replicator_close {
     static constexpr event_type type{0x2017, "LDAP_EVENT_REPLICATOR_CLOSE"};
 };
 
-// ---- Operations that scripts can name and no connection takes
+// ---- Operations that scripts can name, but no connection accepts
 
 struct ldap_event_abandon {
     static constexpr event_type type{0x2006, "LDAP_ABANDON"};

@@ -78,7 +78,7 @@ bool filter_parser::comparison(ldap_filter& out) {
     return true;
 }
 
-// Up to the closing bracket, cut at the asterisks. Several of them in a row count as one.
+// Reads up to the closing bracket, and splits at the asterisks. Several in a row count as one.
 bool filter_parser::values(std::vector<std::string>& out) {
     out.emplace_back();
     while (!rest_.empty() && rest_[0] != ')' && rest_[0] != '(') {
@@ -169,7 +169,7 @@ bool ldap_filter::matches(const ldap_entry& entry) const {
         return has_value([&](std::string_view value) { return order(value) >= 0; });
     case kind::at_most:
         return has_value([&](std::string_view value) { return order(value) <= 0; });
-    case kind::present: // every entry is of some class, though none is stored
+    case kind::present: // every entry has an object class, though none is stored
         return str::equal_nocase(attribute, "objectclass") ||
                has_value([](std::string_view) { return true; });
     }

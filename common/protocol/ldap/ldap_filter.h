@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 struct ldap_filter {
-    static constexpr int max_depth = 32; // of what is read, from a text or from the wire
+    static constexpr int max_depth = 32; // of filters in texts and in messages
 
     // In the order of their tags in RFC 4511, section 4.5.1.
     enum class kind : uint8_t {
@@ -23,26 +23,27 @@ struct ldap_filter {
     kind type = kind::all_of;
     std::vector<ldap_filter> terms; // of the first three kinds
     std::string attribute;
-    // The one to compare with. Of substrings what stands around the asterisks: two or more, of
+    // The value to compare with. For `substrings`, the parts around the asterisks: at least two, of
     // which only the first and the last may be empty.
     std::vector<std::string> values;
 
     static std::optional<ldap_filter> parse(std::string_view text);
 
     bool matches(const ldap_entry& entry) const;
-    const std::string* demanded_cn() const; // that of all entries that match; null when it's open
+    // The cn that all matching entries have. Null if it isn't known.
+    const std::string* demanded_cn() const;
 
     bool operator==(const ldap_filter&) const = default;
 };
 
-// A request with its filter read. The text of the filter doesn't count any more.
+// A request with its parsed filter. The text of the filter is no longer used.
 struct ldap_query {
     ldap_event_search request;
     ldap_filter filter;
 };
 
-// The order of an attribute's values: `guid` by its bytes, `usn` as a number, all others as texts
-// without regard to case.
+// Compares values of an attribute: `guid` by its bytes, `usn` as a number, all others as
+// case-insensitive texts.
 int ldap_compare_values(std::string_view attribute, std::string_view a, std::string_view b);
 
 } // namespace tarv_os

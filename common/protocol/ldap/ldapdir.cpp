@@ -1,4 +1,5 @@
-// The module `ldapdir NAME 0 [TCP [TLS]]`: the directory of the device, and the way to others.
+// The module `ldapdir NAME 0 [TCP [TLS]]`: the directory of the device, and connections to LDAP
+// servers.
 #include "common/os/module.h"
 #include "common/protocol/ldap/directory/ldap_dn.h"
 #include "common/protocol/ldap/directory/ldap_local_conn.h"

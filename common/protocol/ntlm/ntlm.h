@@ -10,15 +10,15 @@ namespace tarv_os {
 
 using ntlm_nonce = std::array<uint8_t, 8>;
 
-// Where a part of a message lies in it.
+// The position of a part within a message.
 struct ntlm_payload {
     uint16_t length = 0;
     uint16_t space = 0;
     uint32_t offset = 0;
 };
 
-// The CHALLENGE message of a server. What it doesn't hold is zero; of any other message only the
-// signature and the type are read.
+// The CHALLENGE message of a server. Missing fields are zero. Of other messages, only the signature
+// and the type are read.
 struct ntlm_challenge {
     std::array<uint8_t, 8> signature{};
     uint32_t type = 0;
@@ -58,7 +58,7 @@ struct ntlm_authenticate {
     byte_view session_key;
 };
 
-// Empty for a part that is longer than its length field can say.
+// Empty if a part is too long for its length field.
 std::vector<uint8_t> ntlm_build_authenticate(const ntlm_authenticate& parts);
 
 } // namespace tarv_os

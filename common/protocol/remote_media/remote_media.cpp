@@ -1,4 +1,4 @@
-// The module whose servers speak SOAP over a websocket:
+// The module for remote media servers that use SOAP over a websocket:
 //     remote_media RM 0 [/simulate-video ADDRESS] [/simulate-collab ADDRESS]
 #include "common/os/config.h"
 #include "common/protocol/remote_media/remote_media_call.h"
@@ -108,7 +108,7 @@ private:
 
     config_ip video_{this, "simulate-video"};
     config_ip collab_{this, "simulate-collab"};
-    std::optional<coder_entry> simulated_; // what each codec offers then
+    std::optional<coder_entry> simulated_; // what each codec offers in the simulation
 };
 
 modular_of<remote_media> remote_media_kind("remote_media");

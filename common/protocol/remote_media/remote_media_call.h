@@ -1,4 +1,4 @@
-// The four calls to a remote media server, as far as both wires have them alike.
+// The four calls to a remote media server: the code that SOAP and JSON share.
 #pragma once
 
 #include "common/os/debug.h"
@@ -35,8 +35,8 @@ struct remote_media_row<remote_media_event_delete> {
                                             "_remote_media_json_call_delete"};
 };
 
-// Among a row's names, behind that of its method: what the end of a call reports. Without the
-// underscore it is the call's memory class.
+// Index into a row's names, after that of the method: the name that is reported at the end of a
+// call. Without its underscore, it is the call's memory class.
 enum remote_media_wire : size_t { soap_wire = 1, json_wire };
 
 // Calls `take` with the event if it is one of the four.
@@ -49,7 +49,7 @@ bool for_remote_media_request(event& e, Take take) {
                   e.as<remote_media_event_disconnect>(), e.as<remote_media_event_delete>());
 }
 
-// It may outlive its session.
+// A call may outlive its session.
 template <class Request, remote_media_wire Wire, class WireCall>
 class remote_media_call : public WireCall {
 public:
@@ -65,7 +65,7 @@ public:
     ~remote_media_call() override { watch(row::names[Wire]); }
 
 protected:
-    // `read` adds to the result what an answer of the right type holds.
+    // `read` fills the result from an answer of the right type.
     template <class Read>
     void answered(str::view type, bool error, Read read) {
         result answer{remote_media_result::failed};
@@ -105,7 +105,7 @@ private:
     void end_now() override { this->logout(); }
 };
 
-// The members of a coder entry behind its coder, in the order of the wire. Those that are 0 or
+// The members of a coder entry after its coder, in the order of the messages. Members that are 0 or
 // unspecified aren't written.
 template <class Entry, class Visit>
 void visit_coder_entry(Entry& entry, Visit member) {

@@ -1,4 +1,4 @@
-// The module whose servers speak JSON over a websocket, which has no ICE:
+// The module for remote media servers that use JSON over a websocket, without ICE:
 //     remote_media_json RM 0 [/noauth]
 #include "common/os/config.h"
 #include "common/os/open_account.h"

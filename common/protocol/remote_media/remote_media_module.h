@@ -1,4 +1,4 @@
-// What the modules "remote_media" (SOAP) and "remote_media_json" have in common.
+// Common base of the modules "remote_media" (SOAP) and "remote_media_json".
 #pragma once
 
 #include "common/os/modular.h"
@@ -17,9 +17,9 @@ public:
 
 protected:
     serial* adopt(std::unique_ptr<remote_media_entry> session, serial& user);
-    remote_media_session* find_session(const char* name) const; // null for a simulated one too
+    remote_media_session* find_session(const char* name) const; // also null for a simulated one
     modular_account lookup(const char* user, bool, uint8_t) override;
-    void delete_sessions(); // while the application of their connections is there
+    void delete_sessions(); // while the application of their connections still exists
 
     remote_media_index index_;
 

@@ -50,7 +50,7 @@ remote_media_entry* remote_media_index::find(std::string_view name) const {
     return first != by_h323_.end() && first->first.first == name ? first->second : nullptr;
 }
 
-// ---- A session
+// ---- Sessions
 
 remote_media_session::remote_media_session(const serial& module, remote_media_index& index, text id,
                                            text h323, text password)

@@ -1,4 +1,4 @@
-// A user's session with a remote media server, whatever they speak on the wire.
+// A user's session with a remote media server, independent of the protocol.
 #pragma once
 
 #include "common/voip/media/remote_media.h"
@@ -16,7 +16,7 @@ public:
     virtual void ask_to_close() = 0; // it ends when the server has logged out
     virtual void end_now() = 0;
 
-    remote_media_session* session = nullptr; // null once another has taken its place
+    remote_media_session* session = nullptr; // null once another link has replaced this one
 
 protected:
     remote_media_link() = default;
@@ -24,7 +24,7 @@ protected:
     ~remote_media_link();
 };
 
-// What a module knows of each of its sessions.
+// Common base of real and simulated sessions.
 class remote_media_entry : public serial {
 public:
     remote_media_entry(const serial& module, const char* name, text id)
@@ -66,7 +66,8 @@ public:
 
     bool connected() const { return link_; }
     void connect(remote_media_link& link, const ip_addr& server);
-    void give_way_to(const ip_addr& server); // which has lost its connection without a word
+    // The server reconnects, and the old link hasn't noticed the loss.
+    void give_way_to(const ip_addr& server);
     void link_ended();
 
 private:

@@ -6,7 +6,7 @@ namespace tarv_os {
 
 namespace {
 
-// Those between its type and its foundation.
+// The members of a candidate between its type and its foundation.
 template <class Candidate, class Visit>
 void visit_candidate(Candidate& c, Visit member) {
     member("addr", c.addr);
@@ -39,7 +39,8 @@ auto soap_members_from(soap_reader& in) {
     };
 }
 
-// The first coder tells which kind of media a codec has. Null for none that knows ICE.
+// The ICE data of a codec, whose first coder determines the kind of media. Null for media without
+// ICE.
 candidate_section* ice_of(channels& codec) {
     const uint64_t first = codec.coders.empty() ? 0 : coder_bit(codec.coders.front().coder);
     return first & audio_coders           ? &codec.audio

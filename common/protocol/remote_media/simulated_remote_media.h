@@ -1,4 +1,4 @@
-// A session that answers by itself, for trying out its users without a server.
+// A session that answers requests itself, to try out its users without a server.
 #pragma once
 
 #include "common/lib/document/xml.h"

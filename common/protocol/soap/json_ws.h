@@ -13,7 +13,7 @@ namespace tarv_os {
 class json_ws_method;
 class json_ws_session;
 
-// A request, with what becomes its answer.
+// A request and its answer.
 struct json_ws_request {
     json_ws_session& session;
     const json_io& document;
@@ -22,7 +22,7 @@ struct json_ws_request {
     json_io::index results; // the answer's "message"
 };
 
-// The methods of an application, a static object of its own.
+// The methods of an application, which has its own static object of this type.
 class json_ws_methods {
 public:
     const json_ws_method* find(std::string_view type) const; // null for none
@@ -32,7 +32,7 @@ private:
     const json_ws_method* newest_ = nullptr;
 };
 
-// One of them: a static object that registers itself under the type of its request.
+// A method: a static object that registers itself under the type of its request.
 class json_ws_method {
 public:
     using handler = void (*)(json_ws_request&);
@@ -48,7 +48,7 @@ public:
     const json_ws_method* const next; // the one registered before
 };
 
-// Its type is a constant.
+// `type` must be a constant.
 class json_ws_call : public ws_call {
 public:
     explicit json_ws_call(const char* type) : type_(type) {}
@@ -63,7 +63,7 @@ private:
     const char* const type_;
 };
 
-// Knows its sessions without owning them, and must outlive what they receive.
+// Doesn't own its sessions. It must exist while they receive messages.
 class json_ws_appl {
 public:
     json_ws_appl(serial& module, const json_ws_methods& methods)

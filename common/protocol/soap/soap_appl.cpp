@@ -48,7 +48,7 @@ soap_appl::soap_appl(modular& module, const char* name_space, const soap_methods
 
 soap_http_session* soap_appl::get_http_session(const modular_login& login) {
     soap_http_session* session = http_sessions_.find(&login.client);
-    if (session && !session->client().get()) { // that of a client that was there before
+    if (session && !session->client().get()) { // it belongs to an earlier client
         session->logout();
         session = nullptr;
     }
@@ -99,7 +99,7 @@ soap_handle::soap_handle(soap_appl& appl) : appl_(appl), handle_(appl.next_handl
         appl.handles_.put(*this);
 }
 
-// They have 16 bits. 0 and 65535 mean none.
+// Handles have 16 bits. 0 and 65535 mean none.
 int32_t soap_appl::next_handle() {
     constexpr int32_t most = 65534;
     if (handles_.count() == most)

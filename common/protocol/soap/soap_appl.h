@@ -27,7 +27,7 @@ using soap_request = soap_request_of<soap_http_session>;
 using soap_methods = soap_methods_of<soap_http_session>;
 using soap_method = soap_method_of<soap_http_session>;
 
-// An object that clients name by a number, which no other object of the application has.
+// An object that clients identify by a number, which is unique within the application.
 class soap_handle : public btree_node {
 public:
     explicit soap_handle(soap_appl& appl);
@@ -41,7 +41,8 @@ private:
     int32_t handle_;
 };
 
-// A client's HTTP connection. It belongs to one session at a time, that which a request named last.
+// A client's HTTP connection. It belongs to one session at a time: the one that a request named
+// last.
 class soap_http_session final : public modular_session,
                                 public serial,
                                 public btree_node,
@@ -57,28 +58,28 @@ public:
     const ip_addr& address() const { return address_; }
     void write_status(xml_io& document, xml_io::index parent) const;
 
-    // The session with that handle, which the connection belongs to from now on; null for none.
-    // Only an administrator finds those of other accounts.
+    // Finds a session by its handle, and moves the connection to it. Null if there is none. Only an
+    // administrator finds the sessions of other accounts.
     template <class Session = soap_handle_session>
     Session* attach_handle(int32_t handle);
-    // False when the connection belongs to another session, or that to another account.
+    // False if the connection belongs to another session, or the session to another account.
     bool attach(soap_handle_session& session);
 
-    // Answers a request that got no answer at once; `connection` may be gone by now.
+    // Sends an answer that was delayed. `connection` may be gone by now.
     static void send_response(const serial_ref& connection, packet answer);
     void send_response(packet answer);
 
-    // What the methods of every application do.
+    // The methods that every application has.
     soap_handle_session* initialize(soap_message& request); // null: refused
     void end(int32_t handle);
     void poll(int32_t handle, soap_style style);
-    // Null when the answer follows.
+    // Null if the answer follows later.
     const char* admin_request(const text& command, soap_style style);
     soap_writer answer(const soap_message& request, xml_io& response) const;
 
     packet cmd(packet body) override;
     void logout() override;
-    void serial_timeout(context_t) override; // a poll was held long enough
+    void serial_timeout(context_t) override; // a poll was held long enough: answers it
 
 private:
     friend class soap_appl;
@@ -109,12 +110,12 @@ public:
     const list<soap_http_session>& connections() const { return connections_; }
     virtual void status(packet& /*into*/) const {} // appends XML
 
-    // Answers the poll that is held, if there is one: to be called when an event has come.
+    // Answers the held poll, if there is one. Call it when an event has arrived.
     void poll_response();
-    // Whether the client polls. If not, it counts as polling for a while from now on.
+    // True if the client polls. If not, it is regarded as polling for a while.
     bool check_poll();
     bool is_polled() { return polling_ || poll_timer_.running(); }
-    void end(); // answers the poll that is held, and deletes the session
+    void end(); // answers the held poll, and deletes the session
 
     void serial_timeout(context_t context) override;
 
@@ -131,7 +132,7 @@ private:
     void detach(soap_http_session& connection);
 
     const int32_t key_;
-    text account_; // that made it
+    text account_; // that created it
     bool made_by_admin_ = false;
     p_timer hold_timer_;
     p_timer poll_timer_;
@@ -146,9 +147,10 @@ public:
     soap_appl(const soap_appl&) = delete;
     virtual ~soap_appl() = default;
 
-    soap_http_session* get_http_session(const modular_login& login); // the client's, if need be new
+    // The client's connection, created if necessary.
+    soap_http_session* get_http_session(const modular_login& login);
 
-    // Null when there is none, or it is another kind of object.
+    // Null if there is none, or if it is another kind of object.
     template <class Object>
     Object* find_handle(int32_t handle) const {
         return dynamic_cast<Object*>(handles_.find(handle));
@@ -158,8 +160,8 @@ public:
     void status(packet& into) const; // appends XML
     void log_to(serial* receiver) { log_ = receiver; }
 
-    // A command of the administration, in a document of its own. Null when the answer follows by
-    // soap_http_session::send_response.
+    // Runs an administration command, in a separate document. Null if the answer follows by
+    // soap_http_session::send_response().
     virtual const char* admin(soap_http_session& session, xml_io& command, packet text) = 0;
     virtual void version(soap_writer&) {}
     virtual std::unique_ptr<soap_handle_session> create_session(soap_message& request) = 0;
@@ -167,7 +169,7 @@ public:
 protected:
     const owning_list<soap_handle_session>& sessions() const { return sessions_; }
 
-    // For destructors of modules that their sessions use up to their own end.
+    // For destructors of modules whose sessions use the module until they are deleted.
     void delete_sessions();
 
 private:

@@ -1,4 +1,4 @@
-// The methods that clients may call. Sessions over HTTP and over websockets answer them alike.
+// The methods that clients may call, for sessions over HTTP and over websockets.
 #pragma once
 
 #include "common/lib/document/soap.h"
@@ -7,13 +7,14 @@
 
 namespace tarv_os {
 
-// A request, with what becomes its answer.
+// A request and its answer.
 template <class Session>
 struct soap_request_of : soap_message {
     soap_request_of(Session& session, const packet& received, int limit, soap_references references)
         : soap_message(received, limit, references), session(session) {}
 
-    // Begins "EchoResponse" for Echo. A method that doesn't call it is not answered now.
+    // Begins the answer, such as "EchoResponse" for Echo. Without this call, nothing is answered
+    // yet.
     soap_writer answer() { return session.answer(*this, response); }
 
     Session& session;
@@ -23,7 +24,7 @@ struct soap_request_of : soap_message {
 template <class Session>
 class soap_method_of;
 
-// The methods of an application, a static object of its own:
+// The methods of an application, which has its own static object of this type:
 //     static inline constinit soap_methods methods;
 template <class Session>
 class soap_methods_of {
@@ -40,7 +41,7 @@ private:
     const soap_method_of<Session>* newest_ = nullptr;
 };
 
-// One of them: a static object that registers itself under its name.
+// A method: a static object that registers itself under its name.
 //     static const soap_method user_clear(pbx::methods, "UserClear", [](soap_request& request) {
 //         clear_call(request.get_int("call"), request.get_int("cause"));
 //         request.answer();

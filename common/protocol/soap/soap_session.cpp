@@ -23,7 +23,7 @@ soap_http_session::~soap_http_session() {
 
 void soap_http_session::log_in(const modular_login& login) {
     account_ = login.account;
-    is_admin_ = login.admin && !login.level; // any other level may only look
+    is_admin_ = login.admin && !login.level; // other levels are read-only
     address_ = login.addr;
 }
 
@@ -47,7 +47,8 @@ packet soap_http_session::cmd(packet body) {
         return packet::empty_packet();
     if (!request.is_xml()) {
         const std::string text = body.copy_head(max_request).str();
-        const size_t secret = std::min(text.find("Admin"), text.find("pwd")); // may follow there
+        // A password may follow these words.
+        const size_t secret = std::min(text.find("Admin"), text.find("pwd"));
         debug::printf("XML error %s", text.substr(0, secret));
         return packet("<error/>\r\n");
     }
@@ -98,7 +99,7 @@ void soap_http_session::send_response(const serial_ref& connection, packet answe
         static_cast<soap_http_session*>(found)->send_response(std::move(answer));
 }
 
-// ---- Belonging to a session
+// ---- Assignment to sessions
 
 // The device's own logins have no account, and differ only in their rights.
 bool soap_http_session::may_use(const soap_handle_session& session) const {
@@ -123,7 +124,8 @@ void soap_http_session::move_to(soap_handle_session& session) {
 }
 
 soap_handle_session* soap_http_session::initialize(soap_message& request) {
-    if (soap_handle_session* same = session_) { // begins anew, without a poll of this connection
+    // A repeated request keeps the session, but drops the poll of this connection.
+    if (soap_handle_session* same = session_) {
         if (!may_use(*same))
             return nullptr;
         same->detach(*this);
@@ -169,7 +171,7 @@ soap_handle_session::~soap_handle_session() {
         connection->session_ = nullptr;
         appl().idle_http_.put_tail(*connection);
     }
-    hold_timer_.stop(); // scripts see it
+    hold_timer_.stop(); // visible to scripts
     poll_timer_.stop();
     detach_timer_.stop();
 }
@@ -194,7 +196,7 @@ void soap_handle_session::detach(soap_http_session& connection) {
 
 void soap_handle_session::end() {
     poll_response();
-    for (const soap_handle_session& open : appl().sessions_) // else it is being closed already
+    for (const soap_handle_session& open : appl().sessions_) // otherwise it is already being closed
         if (&open == this) {
             appl().sessions_.remove(*this);
             return;
@@ -212,7 +214,7 @@ void soap_handle_session::serial_timeout(context_t context) {
 
 void soap_handle_session::hold_poll(soap_http_session& connection) {
     if (polling_)
-        return; // this one stays without answer
+        return; // the new poll gets no answer
     polling_ = &connection;
     hold_timer_.init(connection, 0);
     hold_timer_.start(hold_time);

@@ -1,4 +1,4 @@
-// SOAP over a websocket. Requests and answers find each other by their WS-Addressing ids.
+// SOAP over a websocket. Answers are matched to requests by their WS-Addressing ids.
 //
 //     class devices : public modular, public soap_ws_appl {
 //     public:
@@ -27,7 +27,7 @@ using soap_ws_request = soap_request_of<soap_ws_session>;
 using soap_ws_methods = soap_methods_of<soap_ws_session>;
 using soap_ws_method = soap_method_of<soap_ws_session>;
 
-// Namespace and method are constants.
+// `name_space` and `method` must be constants.
 class soap_ws_call : public ws_call {
 public:
     soap_ws_call(const char* name_space, const char* method)
@@ -43,7 +43,7 @@ private:
     const char* const method_;
 };
 
-// Knows its sessions without owning them, and must outlive what they receive.
+// Doesn't own its sessions. It must exist while they receive messages.
 class soap_ws_appl {
 public:
     soap_ws_appl(serial& module, const char* name_space, const soap_ws_methods& methods)

@@ -1,5 +1,4 @@
-// What SOAP and JSON over a websocket have in common: a connection on which either side calls the
-// other.
+// Common base of SOAP and JSON over a websocket: a connection on which either side sends requests.
 #pragma once
 
 #include "common/lib/list.h"
@@ -7,10 +6,10 @@
 
 namespace tarv_os {
 
-// One websocket connection; its module owns it.
+// A websocket connection, owned by its module.
 class ws_connection : public modular_session {
 public:
-    // Nothing once the connection is closing.
+    // Does nothing once the connection is closing.
     void send_message(packet message, bool close = false);
     bool closing() const { return closing_; }
 
@@ -21,7 +20,7 @@ protected:
     ws_connection(serial& module, serial& peer) : module_(module), peer_(&peer) {}
 
     virtual void receive(packet message) = 0; // must not end the session
-    virtual void unhandled(packet) {}         // what is neither a request nor an answer
+    virtual void unhandled(packet) {}         // neither a request nor an answer
     static std::string new_call_id();
 
     bool closing_ = false;
@@ -38,8 +37,8 @@ public:
     ws_call(const ws_call&) = delete;
     virtual ~ws_call() = default;
 
-    const std::string& id() const { return id_; } // from its start on
-    virtual void closed() = 0;                    // the session ends before the answer came
+    const std::string& id() const { return id_; } // set when the call is started
+    virtual void closed() = 0;                    // the session has ended before the answer came
 
 private:
     template <class Call>
@@ -47,7 +46,7 @@ private:
     std::string id_;
 };
 
-// Owns its calls: each is deleted when it has heard of its answer or of the session's end.
+// Owns its calls. Each is deleted after its answer has arrived, or after closed().
 template <class Call>
 class ws_session : public ws_connection, public list_element {
 public:
@@ -69,7 +68,7 @@ public:
         send_message(static_cast<Call&>(started).encode());
         return started;
     }
-    void cancel(const Call& call) { take_call(call.id()); } // deletes it untold
+    void cancel(const Call& call) { take_call(call.id()); } // deletes it without notifying it
     size_t open_calls() const { return calls_.size(); }
 
     void logout() override {
@@ -81,7 +80,7 @@ public:
 protected:
     using ws_connection::ws_connection;
 
-    std::unique_ptr<Call> take_call(std::string_view id) { // none for an unknown one
+    std::unique_ptr<Call> take_call(std::string_view id) { // null for an unknown one
         const auto found = calls_.find(id);
         return found == calls_.end() ? nullptr : std::move(calls_.extract(found).mapped());
     }

@@ -1,4 +1,4 @@
-// The DTLS 1.0 engine of one UDP flow of a media channel (RFC 4347), which also agrees on the keys
+// The DTLS 1.0 engine of one UDP flow of a media channel (RFC 4347), which also negotiates the keys
 // of SRTP (RFC 5764).
 #pragma once
 
@@ -13,52 +13,53 @@ enum class dtls_error : uint8_t {
     timeout,     // the peer doesn't answer
     alert,       // the peer has sent a fatal one
     handshake,   // a message that can't be read or verified
-    fingerprint, // the peer's certificate is not the one that was announced
-    use_srtp,    // the server has chosen what was not offered
+    fingerprint, // the peer's certificate is not the announced one
+    use_srtp,    // the server has chosen a profile that was not offered
 };
 
 namespace dtls_option {
 enum : uint32_t {
-    no_cookie = 1,             // a server believes in the first sender address
-    no_client_certificate = 2, // and asks for none
+    no_cookie = 1,             // a server trusts the first sender address
+    no_client_certificate = 2, // a server requests none
     use_srtp = 4,
 };
 }
 
-// The owner of engines, which does for them what is not protocol. Each call but those about
-// sessions begins with the context that the engine was made with. While it hears of a connection, a
-// result or data the owner may use the engine, but not destroy it.
+// The owner of engines, which sends, starts timers and computes RSA for them. Each call, except
+// those about sessions, begins with the context with which the engine was created. When notified of
+// a connection, a result or data, the owner may use the engine, but must not destroy it.
 class dtls_user {
 public:
-    // Set by the owner to keep its engines off, and by an engine that has no certificate.
+    // Set by an owner that wants no DTLS, and by an engine that has no certificate.
     bool dtls_disabled = false;
 
-    // The SHA-256 digest of the own certificate, for the peer to know; empty: there is no DTLS.
+    // SHA-256 fingerprint of our certificate, to be signalled to the peer. Empty if DTLS is
+    // unavailable.
     virtual void initialized(context_t context, byte_view fingerprint) = 0;
     virtual void connected(context_t context) = 0;
     virtual void connection_closed(context_t context, dtls_error error) = 0;
     virtual void send(context_t context, packet datagram) = 0;
     virtual void recv_application_data(context_t context, packet data) = 0;
 
-    // One timer, which calls dtls::timeout. Started again, it starts anew.
+    // A single timer, which calls dtls::timeout(). Starting it again restarts it.
     virtual void timer_start(context_t context, uint32_t ticks) = 0;
     virtual void timer_stop(context_t context) = 0;
 
-    // The keys that this side and the peer send with; both null when there are none.
+    // The keys with which this side and the peer send. Both are null if there are none.
     virtual void use_srtp_result(context_t context, const srtp_key* local,
                                  const srtp_key* remote) = 0;
 
-    // Each request is answered once, later, by the engine's operation for the result.
+    // The owner answers each request once, later, by calling the engine's function for the result.
     virtual void rsa_encrypt(context_t context, packet message, rsa_public_key key) = 0;
     virtual void rsa_decrypt(context_t context, packet ciphertext, rsa_private_key key) = 0;
     virtual void rsa_sign(context_t context, packet hash, rsa_private_key key) = 0;
     virtual void rsa_verify(context_t context, packet hash, packet signature,
                             rsa_public_key key) = 0;
 
-    // The store of sessions that may be resumed.
+    // The storage of sessions that may be resumed.
     virtual tls_saved_session get_session() = 0; // for a client to offer
     virtual void save_session(const tls_saved_session& session) = 0;
-    virtual std::optional<tls_secret> resume_session(byte_view id) = 0; // none: unknown
+    virtual std::optional<tls_secret> resume_session(byte_view id) = 0; // null: unknown
 
 protected:
     ~dtls_user() = default;
@@ -68,30 +69,30 @@ class dtls {
 public:
     MEM_CLASS(dtls, "dtls")
 
-    // The owner outlives the engine and hears nothing yet.
+    // The owner must outlive the engine, which doesn't call it yet.
     dtls(dtls_user& user, context_t context, const char* name, uint16_t id, bool trace);
     dtls(const dtls&) = delete;
     ~dtls();
 
-    // Reports the own fingerprint. The certificates, if any, outlive the engine.
+    // Reports our fingerprint. `certificates` may be null, and must outlive the engine.
     void initialize(certificate_manager* certificates);
 
-    // Drops the association that there may be and starts a new one. The peer's certificate must
-    // have the fingerprint, if one is given; its length tells the digest.
+    // Drops any existing association, and starts a new one. If a fingerprint is given, the peer's
+    // certificate must have it. The length of the fingerprint determines the digest.
     enum class start : uint8_t { at_once, paused };
     void connect(tls_role role, uint32_t options, byte_view peer_fingerprint,
                  start when = start::at_once);
     void unpause();
-    void abort_connect(); // the owner is not told
+    void abort_connect(); // doesn't notify the owner
     void close();
 
-    // Whether the datagram belonged to the association; if not, it may be for another protocol. The
-    // peer may begin where nobody expected him; an alert from there counts only afterwards.
+    // True if the datagram belonged to the association. If not, it may be for another protocol. The
+    // peer may begin from an unexpected address; until then, an alert from there is ignored.
     enum class place : uint8_t { expected, another };
     bool recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port,
               place is = place::expected);
-    // Whether the datagram shows that both sides have the same part in a handshake, and that it is
-    // for this side to take the other one. The owner then connects anew, and hands it over.
+    // True if the datagram shows that both sides have the same DTLS role, and that this side must
+    // change its own. The owner then connects again, and passes the datagram to recv().
     bool gives_way_to(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port);
     void send_application_data(packet data);
     void timeout();
@@ -135,7 +136,7 @@ private:
     void recv_application_data(packet data);
     void recv_fragment(packet fragment, const sender& from);
 
-    // ---- The handshake, as both sides do it (dtls_handshake.cpp)
+    // ---- The handshake: shared by client and server (dtls_handshake.cpp)
     bool has(uint32_t slot, tls_message type) const;
     packet take(uint32_t slot); // and hashes it
     void advance(uint32_t messages) { buffers_->reset(buffers_->next() + messages); }
@@ -179,13 +180,13 @@ private:
     bool paused_ = false;
     uint32_t cookie_secret_ = 0;
     octets peer_fingerprint_;
-    std::optional<sender> peer_; // once it is known, records come only from there
+    std::optional<sender> peer_; // once known, records are accepted only from there
 
     std::optional<dtls_writer> writer_;
     struct {
         std::unique_ptr<tls_session> session;
         uint16_t epoch = 0;
-        bool change_cipher_spec = false; // received, but the handshake is not there yet
+        bool change_cipher_spec = false; // received, but too early for the handshake
         packet next_epoch;               // handshake records that wait for it
     } read_;
     std::unique_ptr<dtls_buffers> buffers_;

@@ -14,7 +14,7 @@ namespace tarv_os {
 
 namespace {
 
-// Wiped when it ends.
+// Wiped when destroyed.
 class big_number {
 public:
     big_number() { mbedtls_mpi_init(&value_); }
@@ -24,7 +24,7 @@ public:
     bool read(byte_view bytes) {
         return mbedtls_mpi_read_binary(&value_, bytes.data(), bytes.size()) == 0;
     }
-    bool write(std::span<uint8_t> to) const { // false when it is longer
+    bool write(std::span<uint8_t> to) const { // false if it doesn't fit
         return mbedtls_mpi_write_binary(&value_, to.data(), to.size()) == 0;
     }
     int bits() const { return static_cast<int>(mbedtls_mpi_bitlen(&value_)); }
@@ -178,7 +178,7 @@ const packet& rsa_private_key::der() const {
 // ---- Arithmetic
 
 bool rsa_public_key::numbers::raise(std::span<uint8_t> block) const {
-    // The largest of FIPS 186-4. With a longer one a stranger's key would keep this side busy.
+    // The largest of FIPS 186-4. With a longer one, a peer's key could keep the processor busy.
     constexpr int max_exponent_bits = 256;
     big_number base, result;
     return exponent.bits() <= max_exponent_bits && base.read(block) &&
@@ -204,7 +204,7 @@ enum block_type : uint8_t { zero_block = 0, signed_block = 1, encrypted_block = 
 constexpr size_t least_padding = 8;
 constexpr size_t around_data = least_padding + 3;
 
-// The message in blocks, each raised with the key; none when that is impossible.
+// Splits the message into padded blocks, and raises each with the key. Null if that is impossible.
 template <class Numbers>
 packet raise_message(const packet& message, const Numbers* key, block_type type) {
     if (!key || key->length() <= around_data)
@@ -230,7 +230,7 @@ packet raise_message(const packet& message, const Numbers* key, block_type type)
     return out;
 }
 
-// The data of a block; none when that is malformed.
+// The data of a block; null if that is malformed.
 std::optional<std::span<const uint8_t>> pkcs1_unpad(std::span<const uint8_t> block) {
     if (block.size() <= around_data || block[0])
         return {};
@@ -285,8 +285,8 @@ packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key) 
 bool rsa_verify(const packet& message, const packet& signature, const rsa_public_key& key) {
     if (!key)
         return false;
-    // More blocks than the message fills would only keep this side busy, for half a minute if the
-    // peer has chosen his key for it.
+    // More blocks than the message fills would only keep the processor busy, for half a minute with
+    // a key that the peer has chosen for it.
     if (signature.empty() || signature.length() != rsa_raised_length(message.length(), key))
         return false;
     const int size = key.modulus_length();
@@ -295,7 +295,7 @@ bool rsa_verify(const packet& message, const packet& signature, const rsa_public
     packet_cursor at;
     while (signature.read(at, block.data(), size)) {
         const bool raised = key.numbers_->raise(block);
-        // The padding of other types leaves room for forged blocks that are cubes of a number.
+        // With the padding of other types, a forged block could be the cube of a number.
         const auto data = raised && block[1] == signed_block ? pkcs1_unpad(block) : std::nullopt;
         if (!data)
             return false;

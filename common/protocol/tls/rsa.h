@@ -1,5 +1,4 @@
-// RSA keys and what is done with them (RFC 8017): encryption and signatures with the padding of
-// PKCS #1 v1.5.
+// RSA keys and operations (RFC 8017): encryption and signatures with the padding of PKCS #1 v1.5.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -9,7 +8,7 @@
 
 namespace tarv_os {
 
-// A public key that its copies share, or none.
+// A public key, or none. Copies share its numbers.
 class rsa_public_key {
 public:
     static rsa_public_key decode(byte_view der); // an RSAPublicKey; none for anything else
@@ -28,7 +27,7 @@ private:
     std::shared_ptr<const numbers> numbers_;
 };
 
-// A private key that its copies share, or none.
+// A private key, or none. Copies share its numbers.
 class rsa_private_key {
 public:
     static rsa_private_key decode(byte_view der); // an RSAPrivateKey of two primes
@@ -45,18 +44,17 @@ private:
     std::shared_ptr<const numbers> numbers_;
 };
 
-// Longer messages take several blocks. None when there is nothing to return, no key, or one of less
-// than 12 bytes.
+// Long messages take several blocks. The results are null if there is nothing to return, no key, or
+// one of less than 12 bytes.
 
-// What a message of that length takes when it is encrypted or signed with the key; 0 if it can't
-// be.
+// The length of a message after it is encrypted or signed with the key; 0 if that is impossible.
 int rsa_raised_length(int message_length, const rsa_public_key& key);
 
 packet rsa_encrypt_packet(const packet& message, const rsa_public_key& key);
 
-// A block that was not made by the above stays whole, too long for the secrets of handshakes. They
-// go on with one of their own then, so nobody learns whether a forged one was well padded: neither
-// from the answer, nor from its time, as both ways do the same work.
+// A block with invalid padding is returned whole, and so is too long for the secret of a handshake.
+// The handshake then continues with a secret of its own. So an attacker can't tell whether a forged
+// block had valid padding, neither from the answer nor from its timing.
 packet rsa_decrypt_packet(const packet& ciphertext, const rsa_private_key& key);
 
 // Signs the bytes themselves, such as the two digests of TLS 1.0.

@@ -1,4 +1,4 @@
-// The module "rsa_crypt", the RSA service: it does at once what it is asked for.
+// The module "rsa_crypt", the RSA service. It answers each request at once.
 #include "common/os/config.h"
 #include "common/os/module.h"
 #include "common/protocol/tls/rsa_event.h"

@@ -1,18 +1,18 @@
-// The messages between the RSA service and those who have it work for them. A result without a
-// packet means that the work could not be done.
+// Events between the RSA service and its users. A result without a packet means that the operation
+// has failed.
 #pragma once
 
 #include "common/protocol/tls/rsa.h"
 
 namespace tarv_os {
 
-// Many of the packets hold secrets. None is named `data`, so that no trace shows them.
+// Many of the packets hold secrets. None is named `data`, which traces would show.
 
 struct rsa_event_encrypt {
     static constexpr event_type type{0x2c03, "RSA_ENCRYPT"};
     packet message;
     rsa_public_key key;
-    context_t context = 0; // comes back with the result
+    context_t context = 0; // returned with the result
     void trace(trace_text& out) const;
 };
 

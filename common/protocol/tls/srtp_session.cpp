@@ -28,7 +28,7 @@ public:
     enum class kind : uint8_t { rtp = 0, rtcp = 3 };
     srtp_stream(const srtp_key& key, kind labels);
 
-    // The index is that of the packet, of which the lowest 16 bits stand before the block counter.
+    // `index` is that of the packet. In the counter, it precedes 16 bits that count blocks.
     void crypt(std::span<uint8_t> payload, const uint8_t* ssrc, uint64_t index) const;
 
     size_t tag_length() const { return tag_length_; }
@@ -82,7 +82,7 @@ void srtp_stream::crypt(std::span<uint8_t> payload, const uint8_t* ssrc, uint64_
 constexpr size_t rtp_header = 12;
 constexpr size_t rtcp_header = 8;
 
-// With the contributing sources and the extension; longer than the packet when that is cut.
+// Includes the contributing sources and the extension. It exceeds the length of a truncated packet.
 size_t rtp_header_length(std::span<const uint8_t> rtp) {
     const size_t length = rtp_header + 4 * (rtp[0] & 0x0f);
     if (!(rtp[0] & 0x10))
@@ -97,8 +97,8 @@ bool has_rtp_header(std::span<const uint8_t> rtp) {
     return rtp.size() >= rtp_header && rtp_header_length(rtp) <= rtp.size();
 }
 
-// The packets of one source. The index of each is how often the sequence numbers have started anew,
-// and its sequence number.
+// Counts the packets of one source. The index of a packet consists of the number of times that the
+// sequence numbers have wrapped around, and its sequence number.
 class srtp_packet_count {
 public:
     uint64_t index_of(std::span<const uint8_t> rtp) const;
@@ -132,17 +132,17 @@ private:
     const srtp_stream rtp_;
     const srtp_stream rtcp_;
     srtp_packet_count count_;
-    std::optional<srtp_packet_count> new_count_; // until it is clear that the old one goes on
+    std::optional<srtp_packet_count> new_count_; // until it is clear that the old count continues
     uint32_t next_rtcp_ = 0;
 };
 
-// The sequence number tells which of the indices nearest to the highest one it is (RFC
+// Of the indices with the packet's sequence number, the one nearest to the highest so far (RFC
 // 3711, 3.3.1).
 uint64_t srtp_packet_count::index_of(std::span<const uint8_t> rtp) const {
     constexpr uint64_t round = 0x10000;
     const uint64_t sequence = rtp[2] * 256u + rtp[3];
     if (!is_of_source(rtp))
-        return sequence; // another one begins its count
+        return sequence; // a new source starts its own count
     const uint64_t index = highest_ / round * round + sequence;
     if (index + round / 2 < highest_)
         return index + round;
@@ -161,12 +161,12 @@ void srtp_session_aes_software::expect_new_count() {
     new_count_.emplace();
 }
 
-// The part of the index that isn't sent. The tag covers it behind the packet.
+// The part of the index that isn't sent. The tag covers it as if it followed the packet.
 std::array<uint8_t, 4> rollover_counter(uint64_t index) {
     return network_order(static_cast<uint32_t>(index >> 16));
 }
 
-// All bytes of the packet, which is empty then, with room for more behind them.
+// Takes all bytes out of the packet, and leaves room for more after them.
 std::vector<uint8_t> take(packet& p, size_t room = 0) {
     const int length = p.length();
     std::vector<uint8_t> taken(length + room);

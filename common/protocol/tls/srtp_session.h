@@ -8,8 +8,8 @@
 
 namespace tarv_os {
 
-// Works for one direction of a media channel, on packets as they are sent and received. False: the
-// packet is forged or cut, and empty now.
+// Protects one direction of a media channel, on packets as they are sent and received. False: the
+// packet is forged or truncated, and now empty.
 class srtp_session {
 public:
     virtual ~srtp_session() = default;
@@ -19,14 +19,14 @@ public:
     virtual bool protect_rtcp(packet& p) = 0;
     virtual bool unprotect_rtcp(packet& p) = 0;
 
-    // After a new negotiation the peer goes on counting his packets, or begins anew.
+    // After a new negotiation, the peer may continue its packet numbers or restart them.
     virtual void expect_new_count() {}
 };
 
-// Without a suite for RTCP the session lets everything pass.
+// Without a suite for RTCP, the session leaves all packets unchanged.
 std::unique_ptr<srtp_session> srtp_session_create(const srtp_key& rtp, const srtp_key& rtcp);
 
-// A platform's engine that makes all sessions; null: there is none.
+// Creates all sessions on a platform with such hardware; null on others.
 using srtp_engine = std::unique_ptr<srtp_session>(const srtp_key& rtp, const srtp_key& rtcp);
 extern srtp_engine* srtp_hardware;
 

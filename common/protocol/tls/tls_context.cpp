@@ -15,7 +15,8 @@ tls_context::tls_context(tls_transport over, tls_role role) : over_(over), role_
 
 // ---- The session
 
-// A server has got the hello already. It keeps the last session's id, so that a failure ends that.
+// A server has already received the hello. It keeps the id of the last session, so that a failure
+// removes that session.
 void tls_context::begin_handshake() {
     resumed_ = certificate_requested_ = false;
     server_hello.extensions.clear();
@@ -146,7 +147,7 @@ void tls_context::read_certificate_request() {
 // ---- Keys
 
 void tls_context::take_pre_master_secret(const packet& decrypted) {
-    // TLS 1.0 clients differ in the version that they put in front.
+    // TLS 1.0 clients don't agree on the version that precedes the secret.
     const bool any_version = version() < tls_version::tls_1_1;
     secrets.take_pre_master(decrypted,
                             any_version ? std::nullopt : std::optional(client_hello.version));
@@ -187,7 +188,7 @@ bool tls_context::read_client_key_exchange(packet body, const rsa_private_key& k
     return true;
 }
 
-// ---- What vouches for the messages
+// ---- CertificateVerify and Finished
 
 packet tls_context::write_certificate_verify(const rsa_private_key& key) const {
     packet signature = rsa_sign(packet(transcript.hash()), key);

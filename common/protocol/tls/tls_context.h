@@ -1,4 +1,4 @@
-// What the two ends of a TLS or DTLS connection agree on in a handshake.
+// The state of a TLS or DTLS handshake, and what both ends have agreed on.
 #pragma once
 
 #include "common/protocol/tls/tls_hello.h"
@@ -13,15 +13,15 @@ struct tls_saved_session {
     tls_secret master_secret{};
 };
 
-// The other side, as its certificate names it.
+// The peer, as identified by its certificate.
 struct tls_peer : certificate_info {
-    bool trusted = false; // the certificate was checked
+    bool trusted = false; // the certificate was verified
 };
 
 enum class tls_direction : uint8_t { read, write };
 
-// Owns the parts of a handshake, and takes the steps that need several of them when the engine that
-// runs it says so.
+// Owns the parts of a handshake, and performs the steps that need several of them. The TLS or DTLS
+// engine calls these.
 class tls_context {
 public:
     MEM_CLASS(tls_context, "tls_context")
@@ -33,7 +33,7 @@ public:
     tls_role role() const { return role_; }
     uint16_t version() const { return server_hello.version; } // of the records
 
-    // Hellos as received; of its own the engine sets only the extensions.
+    // Hellos as received. In our own hello, the engine only sets the extensions.
     tls_client_hello client_hello;
     tls_server_hello server_hello;
     tls_transcript transcript;
@@ -41,30 +41,30 @@ public:
     tls_renegotiation renegotiation;
     certificate_chain peer_certificates;
     tls_peer peer;
-    text domain; // whose certificate this side shows; none: the device's
+    text domain; // selects our certificate; null: that of the device
 
-    // ---- The session: a new one, unless both hellos name the one that was taken up
+    // ---- The session: a new one, unless both hellos name the saved one
 
-    void begin_handshake(); // perhaps not the first of the connection
+    void begin_handshake(); // also for a renegotiation
     void take_up(const tls_saved_session& session);
-    bool resume(); // false: they don't
+    bool resume(); // false: the hellos don't name it
     bool is_resumed() const { return resumed_; }
-    void take_new_session(); // a client's, from the server
+    void take_new_session(); // for a client: the server's new session
     const octets& session_id() const { return session_id_; }
 
-    // ---- Hellos. A reader that fails says so, or which alert to send.
+    // ---- Hellos. Readers return false, or the alert to send, on failure.
 
     packet write_client_hello();
     tls_alert read_client_hello(const packet& body); // none: accepted
     bool read_hello_verify_request(const packet& body);
     packet write_server_hello();
     bool read_server_hello(const packet& body);
-    bool has_agreed() const { return server_hello.suite != tls_suite::null; } // on a version, too
+    bool has_agreed() const { return server_hello.suite != tls_suite::null; } // and on a version
 
     // ---- Certificates
 
     static packet write_certificate(const certificate_chain& chain);
-    bool read_certificate(const packet& body); // the peer is who it names, or nobody
+    bool read_certificate(const packet& body); // also clears `peer`
     packet write_certificate_request();
     void read_certificate_request();
     bool certificate_requested() const { return certificate_requested_; } // by the server
@@ -72,17 +72,17 @@ public:
     // ---- Keys
 
     void take_pre_master_secret(const packet& decrypted);
-    bool derive_keys(); // false for a version that has other keys
+    bool derive_keys(); // false for a version with another key derivation
     tls_randoms randoms() const { return {client_hello.random, server_hello.random}; }
     std::unique_ptr<tls_session> create_session(tls_direction direction) const;
 
-    // For TLS, which has its RSA work done at once. None and false without a key.
+    // For TLS, whose RSA operations are synchronous. Null or false without a key.
     packet write_client_key_exchange();
     bool read_client_key_exchange(packet body, const rsa_private_key& key);
 
-    // ---- What vouches for all messages before it, by their digests
+    // ---- CertificateVerify and Finished, which authenticate all messages before them
 
-    packet write_certificate_verify(const rsa_private_key& key) const; // for TLS, too
+    packet write_certificate_verify(const rsa_private_key& key) const; // also for TLS only
     bool read_certificate_verify(packet body, const tls_handshake_hash& before) const;
     packet write_finished();
     bool read_finished(const packet& body, const tls_handshake_hash& before);

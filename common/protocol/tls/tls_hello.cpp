@@ -8,7 +8,7 @@ static constexpr uint16_t own_suites[] = {tls_suite::rsa_aes256, tls_suite::rsa_
                                           tls_suite::rsa_3des}; // the best first
 static constexpr uint16_t renegotiation_info_scsv = 0xff;
 
-// Values behind their length of one byte.
+// Values after their length in one byte.
 static void write_short(byte_writer& out, const octets& value) {
     out.u8(static_cast<uint8_t>(value.size())).bytes(value);
 }
@@ -39,7 +39,7 @@ static void write_extensions(byte_writer& out, const tls_extensions& list) {
     out.u16(static_cast<uint16_t>(all.size())).bytes(all);
 }
 
-// Fewer bytes than `least` behind the last one are not looked at.
+// Fewer than `least` bytes after the last extension are ignored.
 static bool read_extensions(byte_reader& in, tls_extensions& list, size_t least) {
     list.clear();
     if (in.left().size() < 3)
@@ -56,7 +56,7 @@ static bool read_extensions(byte_reader& in, tls_extensions& list, size_t least)
     return true;
 }
 
-// ---- The client's
+// ---- ClientHello
 
 static bool contains(byte_view suites, uint16_t wanted) {
     uint16_t suite;
@@ -115,7 +115,7 @@ tls_alert tls_client_hello::read(const packet& body, tls_transport over) {
     return tls_alert::none;
 }
 
-// ---- The server's
+// ---- ServerHello
 
 packet tls_server_hello::write() const {
     std::vector<uint8_t> body;

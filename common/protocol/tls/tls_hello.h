@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-enum class tls_transport : uint8_t { stream, datagram }; // of TLS, of DTLS
+enum class tls_transport : uint8_t { stream, datagram }; // TLS, DTLS
 
 struct tls_extension {
     static constexpr uint16_t use_srtp = 14;
@@ -21,19 +21,19 @@ using tls_extensions = std::vector<tls_extension>;
 const packet* tls_extension_find(const tls_extensions& list, uint16_t type); // null for none
 
 struct tls_client_hello {
-    uint16_t version = tls_version::tls_1_1; // the latest that the client knows
+    uint16_t version = tls_version::tls_1_1; // the highest that the client supports
     tls_random random{};
     octets session_id;                // of a session to resume
     octets cookie;                    // only in DTLS
-    uint16_t suite = 0;               // the best of a received hello that this side knows, too
-    bool renegotiation_suite = false; // stands for the extension renegotiation_info
+    uint16_t suite = 0;               // the best suite of a received hello that this side supports
+    bool renegotiation_suite = false; // replaces the extension renegotiation_info
     tls_extensions extensions;
 
-    packet write(tls_transport over) const; // offers all suites that this side knows
-    tls_alert read(const packet& body, tls_transport over); // none: it can be answered
+    packet write(tls_transport over) const; // offers all suites that this side supports
+    tls_alert read(const packet& body, tls_transport over); // none: accepted
 };
 
-// Its version and suite hold from then on.
+// Determines the version and the suite of the connection.
 struct tls_server_hello {
     uint16_t version = 0;
     tls_random random{};

@@ -93,7 +93,7 @@ bool tls_read_alert(const packet& body, tls_alert& alert, tls_alert_severity& le
     return true;
 }
 
-// ---- Bodies without contents of their own
+// ---- Fixed bodies
 
 packet tls_write_change_cipher_spec() {
     return packet("\x01");
@@ -111,7 +111,7 @@ bool tls_read_server_hello_done(const packet& body) {
     return body.empty();
 }
 
-// ---- Values behind their length
+// ---- Values after their length
 
 packet tls_write_hello_verify_request(uint16_t version, packet cookie) {
     std::vector<uint8_t> front;

@@ -1,4 +1,4 @@
-// The vocabulary of TLS and DTLS, and the messages that need nothing but their own contents.
+// Types and headers of TLS and DTLS, and the messages that don't depend on the rest of a handshake.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -52,10 +52,10 @@ enum class tls_alert : uint8_t {
     internal_error = 80,
     user_cancelled = 90,
     no_renegotiation = 100,
-    none = 255, // nothing to complain about
+    none = 255, // no error
 };
 
-// In front of each record of TLS, and of each handshake message in them. Those of DTLS have more.
+// The headers of TLS records, and of handshake messages in them. Those of DTLS have more fields.
 struct tls_record_header {
     static constexpr int size = 5;
 
@@ -93,7 +93,8 @@ bool tls_read_server_hello_done(const packet& body);
 
 packet tls_write_hello_verify_request(uint16_t version, packet cookie);
 
-// A body that is all one value behind its length of 16 bits: ClientKeyExchange, CertificateVerify.
+// A body that consists of one value after its length in 16 bits: ClientKeyExchange,
+// CertificateVerify.
 packet tls_write_value(packet value);
 bool tls_read_value(packet& body); // leaves the value
 

@@ -68,7 +68,8 @@ void tls_record_layer::send_alert(tls_alert alert) {
                                             : tls_close_reason::alert);
 }
 
-// It costs us an entry in the log, a decryption, or an answer that the peer may leave unread.
+// Limits alerts and handshakes of the peer. Each costs us an entry in the log, a decryption, or an
+// answer that the peer may not read.
 bool tls_record_layer::tolerates_chatter() {
     constexpr int enough = 100;
     return ++chatter_ <= enough;
@@ -84,7 +85,7 @@ void tls_record_layer::fail(tls_close_reason reason) {
 
 void tls_record_layer::recv_record(packet record) {
     tls_record_header header;
-    header.look(record); // the socket hands on whole records
+    header.look(record); // the socket only passes on complete records
     if (context_.has_agreed() && header.version != context_.version())
         return send_alert(tls_alert::protocol_version);
     if (!read_session_->unprotect_record(record))
@@ -140,7 +141,7 @@ void tls_record_layer::recv_application_data(packet data) {
     socket_.recv_application_data(std::move(data));
 }
 
-// A fatal alert empties the buffer, and so ends the loop.
+// A fatal alert empties the buffer, which ends the loop.
 void tls_record_layer::recv_handshake(packet data) {
     handshake_.join(std::move(data));
     for (tls_handshake_header header; header.look(handshake_);) {
@@ -157,7 +158,7 @@ void tls_record_layer::recv_handshake(packet data) {
 
 // ---- The ClientHello of SSL 2.0 (RFC 2246, appendix E)
 
-// As a TLS record, or the alert that a malformed one gets.
+// Converts the hello to a TLS record. Returns the alert for a malformed one.
 static tls_alert convert_sslv2_hello(byte_view hello, std::vector<uint8_t>& record) {
     constexpr size_t max_hello = 8192, random_length = 32;
     byte_reader in(hello);

@@ -9,14 +9,14 @@ namespace tarv_os {
 class tls_socket;
 class tls_socket_provider;
 
-// What ended a connection on this side.
+// Why this side has ended a connection.
 enum class tls_close_reason : uint8_t {
-    connection, // the TCP connection, or a peer who sent a fatal alert or no records
+    connection, // TCP has ended, or the peer has sent a fatal alert or no TLS records
     unknown_ca,
-    alert, // any other that this side has sent
+    alert, // this side has sent another alert
 };
 
-// Belongs to a socket. A fatal alert on either side fails the socket and leaves the record layer
+// Belongs to a socket. A fatal alert from either side fails the socket, and leaves the record layer
 // idle.
 class tls_record_layer {
 public:
@@ -24,12 +24,12 @@ public:
 
     tls_record_layer(tls_socket_provider& provider, tls_socket& socket, tls_context& context);
 
-    void use_certificate(const text& domain); // in place of the device's
-    void start(tls_role role);                // waits for the hello of the other side
+    void use_certificate(const text& domain); // instead of the device's
+    void start(tls_role role);                // waits for the peer's hello
     void send_client_hello();
     bool takes_application_data() const { return application_data_allowed_; }
 
-    void recv_record(packet record); // a whole one
+    void recv_record(packet record); // must be complete
     int buffered() const { return handshake_.length(); }
     void recv_sslv2_hello(const packet& record);
 
@@ -38,7 +38,7 @@ public:
     void fail(tls_close_reason reason);
 
 private:
-    // What the other side sends next.
+    // What the peer must send next.
     enum class awaited : uint8_t {
         nothing, // new, or after a failure
         hello,
@@ -47,7 +47,7 @@ private:
         key_exchange,       // of the client, and its certificate if it was asked for one
         change_cipher_spec, // and a CertificateVerify before it
         finished,
-        renegotiation, // if anything: the connection is up
+        renegotiation, // nothing, or a renegotiation: the connection is up
     };
     enum class flush : uint8_t { now, later };
 
@@ -97,7 +97,7 @@ private:
     awaited awaited_ = awaited::nothing;
     bool certificate_verified_ = false; // that of the client, in this handshake
     bool application_data_allowed_ = false;
-    rsa_public_key known_server_; // once it is connected
+    rsa_public_key known_server_; // set once connected
     int chatter_ = 0;             // warnings and handshakes since the peer's last data
 };
 

@@ -1,4 +1,4 @@
-// The messages of a handshake, in the order in which they come.
+// The messages of a handshake, in their order.
 #include "common/protocol/tls/tls_record_layer.h"
 #include "common/protocol/tls/tls_socket.h"
 #include "common/protocol/tls/tls_socket_provider.h"
@@ -21,7 +21,7 @@ void tls_record_layer::finish() {
 }
 
 void tls_record_layer::recv_message(tls_message type, packet message) {
-    // What a message vouches for is all that came before it.
+    // CertificateVerify and Finished authenticate the messages before them, but not themselves.
     const tls_handshake_hash before = context_.transcript.hash();
     if (type == tls_message::client_hello && expects_client_hello())
         context_.transcript.restart();
@@ -58,7 +58,7 @@ void tls_record_layer::recv_message(tls_message type, packet message) {
 
 // ---- Hellos
 
-// Nothing of the handshake before counts in the next one.
+// Discards the state of the previous handshake.
 void tls_record_layer::begin_handshake() {
     context_.begin_handshake();
     certificate_verified_ = false;
@@ -69,7 +69,7 @@ bool tls_record_layer::renegotiates() const {
     return awaited_ == awaited::renegotiation && context_.renegotiation.peer_is_secure();
 }
 
-// One that comes in the middle of a handshake must not make the digests forget what was before.
+// A ClientHello in the middle of a handshake must not restart the digests.
 bool tls_record_layer::expects_client_hello() const {
     return is_server() && (awaited_ == awaited::hello || renegotiates());
 }
@@ -199,14 +199,14 @@ void tls_record_layer::recv_certificate(const packet& body) {
     const bool of_client = awaited_ == awaited::key_exchange;
     if (of_client ? !context_.certificate_requested() : awaited_ != awaited::certificate)
         return send_alert(tls_alert::unexpected_message);
-    x509_result result = x509_result::ok; // a client may have none, which shows later
+    x509_result result = x509_result::ok; // a client may have none, which is checked later
     if (!context_.read_certificate(body))
         result = x509_result::bad_certificate;
     else if (!context_.peer_certificates.empty())
         result = judge_peer();
     if (result != x509_result::ok && !has_option(socket_option::tls_connect_untrusted))
         return send_alert(alert_for(result));
-    // In a renegotiation: the user has judged only the first one.
+    // In a renegotiation, the server must keep its key: the user has only approved the first one.
     const rsa_public_key& key = context_.peer.key;
     if (!of_client && known_server_ && !(key && key.der().equal(known_server_.der())))
         return send_alert(tls_alert::bad_certificate);
@@ -263,7 +263,7 @@ void tls_record_layer::recv_certificate_verify(packet body, const tls_handshake_
         send_alert(tls_alert::decode_error);
 }
 
-// ---- The end
+// ---- Finished
 
 void tls_record_layer::recv_finished(const packet& body, const tls_handshake_hash& before) {
     if (awaited_ != awaited::finished)

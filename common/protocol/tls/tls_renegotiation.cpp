@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// The contents of the extension: the last Finished messages behind their length.
+// The contents of the extension: the last Finished messages after their length.
 static std::vector<uint8_t>
 renegotiation_info(std::initializer_list<const std::optional<tls_verify_data>*> finished) {
     std::vector<uint8_t> info{0};
@@ -38,7 +38,7 @@ bool tls_renegotiation::accept_client(const tls_client_hello& hello, tls_extensi
         if (!accept(*told, renegotiation_info({&client_finished_})))
             return false;
     } else if (!hello.renegotiation_suite) {
-        return !secure_; // else it knew of this before
+        return !secure_; // a peer that supported the extension before must not omit it
     } else if (client_finished_) {
         return false; // the suite is only for a first handshake
     }

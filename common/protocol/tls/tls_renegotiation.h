@@ -1,5 +1,5 @@
-// Protection of renegotiations (RFC 5746): each handshake names the one before it on the
-// connection, so that nobody can put himself between the two.
+// Protection of renegotiations (RFC 5746). Each handshake refers to the previous one on the
+// connection, so that an attacker can't come between the two.
 #pragma once
 
 #include "common/protocol/tls/tls_hello.h"
@@ -8,13 +8,13 @@ namespace tarv_os {
 
 class tls_renegotiation {
 public:
-    // A client that has no handshake to name tells of it by a cipher suite instead.
+    // In its first handshake, a client signals its support by a cipher suite instead.
     void add_to(tls_client_hello& hello) const;
 
-    // False when somebody has put himself between two handshakes. The server answers in its hello.
+    // False if an attacker has come between two handshakes. The server answers in its hello.
     bool accept_client(const tls_client_hello& hello, tls_extensions& server_hello);
     bool accept_server(const tls_extensions& server_hello);
-    bool peer_is_secure() const { return secure_; } // it has proved to know of all this
+    bool peer_is_secure() const { return secure_; } // it supports this protection
 
     void finished(tls_role sender, const tls_verify_data& message);
 

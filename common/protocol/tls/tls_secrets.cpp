@@ -24,7 +24,8 @@ static void p_hash(byte_view secret, std::string_view label, byte_view seed,
 }
 
 void tls_prf(byte_view secret, std::string_view label, byte_view seed, std::span<uint8_t> out) {
-    const size_t half = (secret.size() + 1) / 2; // those of an odd secret share its middle byte
+    // The halves of an odd secret share its middle byte.
+    const size_t half = (secret.size() + 1) / 2;
     std::ranges::fill(out, 0);
     p_hash<md5>(secret.first(half), label, seed, out);
     p_hash<sha1>(secret.last(half), label, seed, out);
@@ -65,7 +66,7 @@ void tls_secrets::take_pre_master(const packet& decrypted,
         pre_master_[i] ^= (pre_master_[i] ^ sent[i]) & mask;
 }
 
-// ---- The master secret, and what follows from it
+// ---- The master secret and the keys
 
 void tls_secrets::derive_master(const tls_randoms& hellos) {
     tls_prf(pre_master_, "master secret", joined(hellos.client, hellos.server), master_);
@@ -77,8 +78,8 @@ void tls_secrets::derive_keys(const tls_randoms& hellos, uint16_t suite) {
     tls_prf(master_, "key expansion", joined(hellos.server, hellos.client), key_block_);
 }
 
-// The key block holds the MAC secrets, the keys and the IVs, of each first that of the client's
-// records.
+// The key block holds the MAC secrets, the keys and the IVs. In each pair, the one for the client's
+// records comes first.
 std::unique_ptr<tls_session> tls_secrets::create_session(uint16_t suite, uint16_t version,
                                                          records_of side) const {
     std::span<const uint8_t> left = key_block_;

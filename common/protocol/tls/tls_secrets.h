@@ -1,5 +1,4 @@
-// What only the two ends of a connection know: from the client's secret to the keys of both
-// directions.
+// The secrets of a connection, from the client's pre-master secret to the keys of both directions.
 #pragma once
 
 #include "common/protocol/tls/certificate_manager.h"
@@ -20,25 +19,26 @@ struct tls_randoms { // of the two hellos
 
 class tls_secrets {
 public:
-    // ---- The pre-master secret, which the client sends enciphered
+    // ---- The pre-master secret, which the client sends encrypted
 
     void create_pre_master(uint16_t client_version);
     const tls_secret& pre_master() const { return pre_master_; }
-    // Until the client's secret is decrypted, and for good when it turns out malformed, another one
-    // takes its place, which only the key's owner can compute. So a forged message fails no sooner
-    // than the client's Finished, and nobody opens a captured secret by trial (RFC 4346, 7.4.7.1).
+    // Sets a substitute that only the key's owner can compute. The client's secret replaces it once
+    // decrypted, unless that is malformed. So a forged message fails no sooner than the client's
+    // Finished, and a captured secret can't be decrypted by trial (RFC 4346, 7.4.7.1).
     void substitute_pre_master(const packet& ciphertext, const rsa_private_key& key);
     void take_pre_master(const packet& decrypted, std::optional<uint16_t> version_in_front);
-    // Decrypting more than a secret fills would let a stranger keep this side busy.
+    // False if the ciphertext is longer than that of a secret. To decrypt it would only keep the
+    // processor busy.
     static bool fit_into(const packet& ciphertext, const rsa_private_key& key);
 
-    // ---- The master secret, which a resumed session has from before
+    // ---- The master secret, which a resumed session already has
 
     void derive_master(const tls_randoms& hellos);
     void resume(const tls_secret& master) { master_ = master; }
     const tls_secret& master() const { return master_; }
 
-    // ---- What follows from it
+    // ---- Keys and signatures
 
     void derive_keys(const tls_randoms& hellos, uint16_t suite);
     bool has_keys() const { return !key_block_.empty(); }

@@ -17,7 +17,7 @@ constinit tls_3des_engine* tls_3des_hardware = nullptr;
 
 namespace {
 
-// A key of exactly that length; missing bytes are zero.
+// Cuts a key to the length, or fills it up with zeros.
 template <size_t n>
 std::array<uint8_t, n> fitted(byte_view key) {
     std::array<uint8_t, n> made{};
@@ -50,17 +50,17 @@ private:
     const bool dtls_;
     const size_t header_length_;
     const size_t block_length_;
-    const size_t iv_length_; // in front of each record; 0: the IV comes from the record before
+    const size_t iv_length_; // the IV in each record; 0: the previous record provides the IV
     const hmac_key<sha1> mac_key_;
     block iv_;
-    uint64_t sequence_ = 0; // of TLS, which doesn't send it
+    uint64_t sequence_ = 0; // for TLS, which doesn't send it
 };
 
 void put_length(std::span<uint8_t> header, size_t length) {
     std::ranges::copy(network_order(static_cast<uint16_t>(length)), header.last(2).begin());
 }
 
-// The header gets the length of the plaintext, which the MAC covers.
+// Writes the length of the plaintext to the header, since the MAC covers it.
 tls_session_cbc::mac tls_session_cbc::mac_of(std::span<uint8_t> header,
                                              std::span<const uint8_t> plaintext) {
     std::array<uint8_t, 8> sequence;
@@ -114,8 +114,8 @@ bool tls_session_cbc::unprotect_record(packet& record) {
     if (blocks.size() <= sha1::size)
         return refuse("TLS DECODE ERROR! (invalid padding length field)");
 
-    // A record with bad padding takes the same way as one with a bad MAC: a forger who could tell
-    // them apart would learn the plaintext byte by byte (RFC 4346, 6.2.3.2).
+    // A record with bad padding is handled like one with a bad MAC: an attacker who could tell them
+    // apart would learn the plaintext byte by byte (RFC 4346, 6.2.3.2).
     const char* fault = nullptr;
     const size_t room = blocks.size() - sha1::size;
     size_t padding = blocks.back() + 1u;
@@ -225,7 +225,7 @@ tls& tls::provider() {
 
 namespace {
 
-// The module "tls_provider", which works without special hardware unless the platform has it.
+// The module "tls_provider", which uses special hardware only if the platform has it.
 class tls_provider final : public module_entity, public serial, public tls {
 public:
     MEM_CLASS(tls_provider, "tls_provider")

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// With RSA key exchange, CBC mode and SHA-1; the numbers of the protocol.
+// Suites with RSA key exchange, CBC mode and SHA-1, by their protocol numbers.
 namespace tls_suite {
 enum : uint16_t {
     null = 0,
@@ -52,13 +52,13 @@ struct tls_session_keys {
     byte_view iv;
 };
 
-// A platform's engine for triple DES in CBC mode, which works like those of the software: on whole
-// blocks in place, with three keys of 8 bytes, and leaves the last block of ciphertext as the IV.
+// A platform's hardware for triple DES in CBC mode. It encrypts whole blocks in place with three
+// keys of 8 bytes, and leaves the last block of ciphertext as the IV.
 using tls_3des_engine = void(std::span<uint8_t> blocks, byte_view keys, uint8_t* iv, direction way);
 extern tls_3des_engine* tls_3des_hardware; // null: there is none
 
-// Makes the record sessions of all connections. Of several providers the one that was constructed
-// last serves, for as long as it lives.
+// Creates the record sessions of all connections. Of several providers, the one constructed last is
+// used while it exists.
 class tls {
 public:
     tls();
@@ -66,7 +66,7 @@ public:
 
     static tls& provider();
 
-    // Of an unknown suite: one that protects nothing.
+    // For an unknown suite, returns a session without protection.
     virtual std::unique_ptr<tls_session> create_session(uint16_t suite, uint16_t version,
                                                         const tls_session_keys& keys = {}) = 0;
 
@@ -75,7 +75,7 @@ protected:
 
 private:
     static tls* newest_;
-    tls* older_; // the one that serves after this
+    tls* older_; // used after this one
 };
 
 } // namespace tarv_os

@@ -17,7 +17,7 @@ void tls_session_cache::add(std::unique_ptr<tls_session_cache_item> item) {
         items_.pop_front();
 }
 
-// A date that was set back makes every session too old.
+// If the date was set back, every session counts as too old.
 void tls_session_cache::expire() {
     if (items_.empty())
         return;

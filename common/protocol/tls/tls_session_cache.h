@@ -8,14 +8,14 @@
 
 namespace tarv_os {
 
-// The two ends of a connection, as the side with that role sees them.
+// The two ends of a connection, as seen from the side with that role.
 struct tls_endpoints {
     tls_role role = tls_role::none;
     ip_addr local_addr;
     uint16_t local_port = 0;
     ip_addr remote_addr;
     uint16_t remote_port = 0;
-    text domain; // whose certificate the local end shows; none: the device's
+    text domain; // selects the certificate of the local end; null: the device's
 
     friend bool operator==(const tls_endpoints&, const tls_endpoints&) = default;
 };
@@ -37,11 +37,11 @@ public:
     static constexpr size_t max_items = 256;
     static constexpr uint32_t lifetime = 3600; // seconds
 
-    // Unless there is one with the same id and ends.
+    // Does nothing if there is one with the same id and ends.
     void add(std::unique_ptr<tls_session_cache_item> item);
 
-    // The oldest that fits; without an id any will do. A server's client may come from another
-    // port, and so may a client itself. Null for none.
+    // The oldest matching session, or null. Without an id, any id matches. The client's port may
+    // differ.
     enum class peers : uint8_t { all, trusted };
     const tls_session_cache_item* find(const tls_endpoints& ends, byte_view id, peers which);
     void remove(const tls_endpoints& ends, byte_view id);

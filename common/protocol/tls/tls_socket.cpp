@@ -121,8 +121,8 @@ void tls_socket::on_listen_cancel_complete(socket_event_listen_cancel_complete& 
     send_bound(std::move(e));
 }
 
-// Another socket of this kind becomes the server of the connection. Gives its TCP socket, or null
-// for anything else.
+// Makes another TLS socket the server of the connection. Returns its TCP socket, or null if it
+// isn't a TLS socket.
 socket* tls_socket::start_server(serial* taker, const text& local_cert_name) {
     auto* server = alive_as<tls_socket>(taker);
     if (!server)
@@ -233,7 +233,8 @@ void tls_socket::take_header(const packet& header) {
     if (header.length() != std::ssize(header_))
         return records_->fail(tls_close_reason::connection);
     header.look_head(header_.data(), header_.size());
-    // The ClientHello of SSL 2.0 has only its length in front, and three bytes of it are here.
+    // The ClientHello of SSL 2.0 follows its length directly, so three of its bytes are already
+    // here.
     sslv2_hello_ = header_[0] & 0x80 && header_[2] == 1;
     body_length_ =
         sslv2_hello_ ? ((header_[0] & 0x7f) << 8 | header_[1]) - 3 : header_[3] << 8 | header_[4];
@@ -269,7 +270,7 @@ void tls_socket::recv_application_data(packet data) {
     deliver();
 }
 
-// From here on it is as if the TCP connection had ended.
+// From here on, it behaves as if the TCP connection had ended.
 void tls_socket::recv_close_notify() {
     records_->close_notify();
     tcp_closed_ = true;
@@ -288,8 +289,8 @@ void tls_socket::on_recv(socket_event_recv& e) {
     end_lost_send();
 }
 
-// Once TCP has closed, the user gets what there is, and hears of the end with nothing more. One who
-// is waiting then hears of it with the last bytes.
+// Once TCP has closed, a request returns the remaining data, and the next one the end. If the
+// request is already waiting, the last bytes also report the end.
 void tls_socket::deliver(delivery which) {
     const bool enough = received_.length() >= (partial_ ? 1 : requested_);
     if (!requested_ || !(enough || tcp_closed_))
@@ -313,7 +314,7 @@ void tls_socket::on_shutdown(socket_event_shutdown& e, serial* sender) {
         on_user_shutdown(e.abort);
 }
 
-// An abort must reach TCP, which otherwise waits as long as the peer has no room.
+// An abort must be passed to TCP, which would otherwise wait until the peer has room.
 void tls_socket::on_user_shutdown(bool abort) {
     user_closed_ = true;
     switch (state_) {
@@ -355,7 +356,8 @@ void tls_socket::on_tcp_shutdown(uint32_t error) {
     }
 }
 
-// Without TCP nobody answers a send any more. Who waits for that may never ask for the rest.
+// Without TCP, a send gets no answer. A user that waits for it may never request the rest, so end
+// here.
 void tls_socket::end_lost_send() {
     if (state_ == state::tcp_returned && send_pending_ && tcp_answers_ && received_.empty())
         end();
@@ -388,7 +390,7 @@ void tls_socket::fail(tls_close_reason reason) {
     to_tcp(socket_event_shutdown{.abort = true});
 }
 
-// ---- For the administrator
+// ---- Administration
 
 void tls_socket::report_error(way which, tls_alert alert) {
     serial* log = provider_.error_log();

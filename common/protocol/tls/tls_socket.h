@@ -1,4 +1,4 @@
-// A TCP socket that speaks TLS.
+// A stream socket that uses TLS over a TCP socket.
 #pragma once
 
 #include "common/protocol/inet/socket.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Owns its TCP socket, which it gives back to the IP provider when that has closed.
+// Owns its TCP socket, and returns it to the IP provider once that has closed.
 class tls_socket final : public socket, public stranger {
 public:
     static void describe(const void* object, packet& into);
@@ -19,15 +19,15 @@ public:
     void serial_event(serial* sender, event& e) override;
     bool is_closed() const { return state_ == state::closed; } // and may be deleted
     void drop() { records_->fail(tls_close_reason::connection); }
-    void abandon(); // its user is gone: it closes by itself, and then asks to be deleted
+    void abandon(); // its user is gone: it closes automatically, and then asks to be deleted
 
     // ---- For its record layer
 
     void send_tcp(packet records);
     void recv_application_data(packet data);
     void recv_close_notify();
-    void handshake_started(); // records are read whether the user asks for data or not
-    void handshake_done();    // the user hears of the first one
+    void handshake_started(); // records are read even if the user requests no data
+    void handshake_done();    // notifies the user of the first one
     void fail(tls_close_reason reason);
 
     enum class way : uint8_t { sent, received };
@@ -35,7 +35,7 @@ public:
 
 private:
     enum class state : uint8_t { // dumps show the numbers
-        closed,                  // everything is given back
+        closed,                  // everything is returned
         created,                 // not connected
         connecting,
         reading_header, // of the next record
@@ -67,7 +67,7 @@ private:
     void on_user_shutdown(bool abort);
     void on_tcp_shutdown(uint32_t error);
 
-    void to_tcp(event e); // nothing once the TCP socket is given back
+    void to_tcp(event e); // does nothing once the TCP socket is returned
     void return_tcp();
     void end(uint32_t error = 0);
     void end_lost_send();
@@ -84,27 +84,27 @@ private:
     void capture(way which, packet data);
 
     tls_socket_provider& provider_;
-    socket* tcp_; // null once it is given back
+    socket* tcp_; // null once it is returned
     const std::unique_ptr<tls_context> context_;
     const std::unique_ptr<tls_record_layer> records_;
 
     state state_ = state::created;
     bool tcp_closed_ = false;
     bool user_closed_ = false;
-    bool connected_ = false; // and the user knows it
+    bool connected_ = false; // and the user has been notified
     tls_close_reason close_reason_ = tls_close_reason::connection;
 
-    // The record that is being read
+    // The record being read
     std::array<uint8_t, 5> header_{};
     int body_length_ = 0;
     bool sslv2_hello_ = false;
 
     // Flow control
     packet received_;             // application data for the user
-    int requested_ = 0;           // bytes that the user waits for; 0: he doesn't
-    bool partial_ = false;        // fewer will do
+    int requested_ = 0;           // requested by the user; 0: none
+    bool partial_ = false;        // fewer are enough
     bool send_pending_ = false;   // the user waits for SOCKET_SEND_RESULT
-    bool tcp_answers_ = false;    // it has told of room after a send
+    bool tcp_answers_ = false;    // TCP reports room after a send
     bool reading_paused_ = false; // the next record waits for the user
     bool in_handshake_ = true;
 

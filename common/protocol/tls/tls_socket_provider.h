@@ -18,8 +18,8 @@ class tls_socket_provider final : public module_entity, public socket_provider, 
 public:
     MEM_CLASS(tls_socket_provider, "tls_socket_provider")
 
-    // Instance, a number that nobody reads, the instances of the IP provider, of the certificate
-    // store and of the receiver of error messages, options.
+    // Arguments: the instance, an unused number, the instances of the IP provider, the certificate
+    // store and the receiver of error messages, then options.
     explicit tls_socket_provider(arguments args);
     ~tls_socket_provider() override;
     bool configure(arguments args);
@@ -41,8 +41,8 @@ public:
 
     strangers callers; // whose first handshake isn't finished
 
-    // The session with that id, or without one the first that a client may offer, goes into the
-    // context. A socket that checks certificates gets none that was made without the check.
+    // Loads the session with that id into the context; without an id, the first one that a client
+    // may offer. A socket that checks certificates gets no session that was made without the check.
     bool load_session(const socket& socket, byte_view id, tls_context& into);
     void store_session(const socket& socket, const tls_context& from);
     void forget_session(const socket& socket, const tls_context& context);

@@ -37,7 +37,7 @@ packet multipart_reader::exec_post(packet& body, bool body_complete) {
     return bytes;
 }
 
-// Of a line that is too long only the beginning counts.
+// Only the beginning of an overlong line is read.
 bool multipart_reader::take_line(packet& body) {
     int length, end;
     const bool whole = body.find_eol(length, end);

@@ -1,5 +1,5 @@
-// The body of a form with a file (RFC 2388). The file must be its last part: its length is what the
-// parts in front of it and the closing boundary leave of the body's.
+// Reads the body of a form with a file (RFC 2388). The file must be the last part: its length is
+// that of the body without the preceding parts and the closing boundary.
 #pragma once
 
 #include "common/protocol/http/servlet.h"
@@ -10,20 +10,20 @@ class multipart_reader {
 public:
     struct field {
         std::string name;
-        std::string value; // its first line; of the file its name
+        std::string value; // the first line, or the name of the file
     };
 
     explicit multipart_reader(const servlet_context& request);
 
-    // Takes what it can from the body, and gives the next bytes of the file. None until the file
-    // has begun, and for its last bytes until the body is complete.
+    // Consumes what it can of the body, and returns the next bytes of the file. Returns null before
+    // the file begins, and keeps the file's last bytes back until the body is complete.
     packet exec_post(packet& body, bool body_complete);
 
     bool has_file() const { return state_ == state::file; }
     bool file_complete() const { return file_complete_; }
     uint32_t file_length() const { return static_cast<uint32_t>(file_length_); }
     const field& file() const { return part_; }
-    const std::vector<field>& fields() const { return fields_; } // in front of the file
+    const std::vector<field>& fields() const { return fields_; } // before the file
 
 private:
     enum class state : uint8_t { skipping, part_header, value, file, no_file };
@@ -35,8 +35,8 @@ private:
     const trace_switch& trace_;
     const std::string delimiter_;
     const int32_t length_; // of the whole body
-    int32_t taken_ = 0;    // of that, in front of the file
-    int64_t file_length_;  // until the file begins: were it to begin now
+    int32_t taken_ = 0;    // bytes before the file
+    int64_t file_length_;  // before the file begins: its length if it began now
     int64_t file_taken_ = 0;
     bool file_complete_ = false;
     state state_;

@@ -3,7 +3,7 @@
 
 namespace tarv_os {
 
-// Hands an uploaded boot code to the update.
+// Passes an uploaded boot code to the update.
 class servlet_bmc final : public collecting_servlet {
 public:
     MEM_CLASS(servlet_bmc, "servlet_bmc")

@@ -25,7 +25,7 @@ private:
         output({});
     }
 
-    bool take_part_header() { // whether it is that of the field
+    bool take_part_header() { // true for the part of the field "cmd"
         const trace_switch& trace = context.http_trace();
         bool found = false;
         for (std::string_view line; !(line = str::take_line(rest_)).empty();) {
@@ -39,7 +39,7 @@ private:
         return found;
     }
 
-    // None at the end of the part; the boundary of the last one has "--" behind it.
+    // Null at the end of the part. The last boundary is followed by "--".
     std::optional<std::string_view> take_value_line() {
         if (rest_.empty())
             return {};
@@ -55,7 +55,7 @@ private:
     }
 
     std::string form_;
-    std::string_view rest_, boundary_; // in there
+    std::string_view rest_, boundary_; // views into form_
 };
 
 static const servlet_kind_of<servlet_cfgform> cfgform_kind(httpfile_type::cfgform,

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Runs an uploaded configuration line by line, and tells which lines were not taken.
+// Runs an uploaded configuration line by line, and reports the lines that were refused.
 class servlet_cmdcfg final : public collecting_servlet {
 public:
     MEM_CLASS(servlet_cmdcfg, "servlet_cmdcfg")
@@ -46,7 +46,7 @@ private:
         finish(nullptr);
     }
 
-    // A file that is no configuration shows it at once.
+    // Detects a file that isn't a configuration.
     static const char* fault_of(std::string_view line) {
         if (line.size() > max_line)
             return "Oversized line";
@@ -108,11 +108,11 @@ private:
         "</HTML>\n";
 
     std::string file_;
-    std::string_view rest_;  // in there
-    unsigned lines_ = 0;     // taken so far, the empty ones too
-    unsigned own_lines_ = 0; // added behind those of the file
+    std::string_view rest_;  // view into file_
+    unsigned lines_ = 0;     // read so far, including empty ones
+    unsigned own_lines_ = 0; // appended to those of the file
     unsigned skipped_ = 0;
-    std::vector<unsigned> listed_; // the first of those
+    std::vector<unsigned> listed_; // the first skipped ones
 };
 
 static const servlet_kind_of<servlet_cmdcfg> cmdcfg_kind(httpfile_type::cmdcfg,

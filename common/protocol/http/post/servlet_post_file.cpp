@@ -4,15 +4,15 @@
 
 namespace tarv_os {
 
-// Asks a module whether it takes a file, writes the file to it as that arrives, and then runs the
-// command of its own file, whose output is the answer.
+// Asks a module whether it accepts a file, passes the file on as it arrives, and then runs the
+// command of the requested page, whose output is the answer.
 class servlet_post_file final : public collecting_servlet {
 public:
     MEM_CLASS(servlet_post_file, "servlet_post_file")
     using collecting_servlet::collecting_servlet;
 
 private:
-    static constexpr int first_write_above = 1000; // modules know a file by its beginning
+    static constexpr int first_write_above = 1000; // modules identify a file by its first bytes
     enum class state : uint8_t { asking, ready, writing, written };
 
     void login_ok() override {
@@ -95,7 +95,7 @@ private:
     multipart_reader form_{context};
     state state_ = state::asking;
     packet pending_ = packet::empty_packet(); // of the file, not yet written
-    packet complaint_;                        // the module's last, about any piece
+    packet complaint_;                        // the module's latest error
     bool body_complete_ = false;
     bool has_written_ = false;
     bool wrote_last_ = false;

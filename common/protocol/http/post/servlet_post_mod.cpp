@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Hands a form with its file, in one command, to the module that the path's directory begins with.
+// Passes a form and its file, in one command, to the module that the path begins with.
 class servlet_post_mod final : public collecting_servlet {
 public:
     MEM_CLASS(servlet_post_mod, "servlet_post_mod")

@@ -4,8 +4,8 @@
 
 namespace tarv_os {
 
-// The body is the command for the session of the login. Where the servlet's file holds a command,
-// the body is a form whose file goes behind that.
+// Passes the body as a command to the session of the login. If the requested page itself holds a
+// command, the body is a form whose file is appended to that command.
 class servlet_soap final : public streaming_servlet {
 public:
     MEM_CLASS(servlet_soap, "servlet_soap")
@@ -13,7 +13,7 @@ public:
 
 private:
     static constexpr size_t max_content_without_command = 10;
-    static constexpr int max_body = 16384; // no session reads as much
+    static constexpr int max_body = 16384; // more than any session reads
 
     void recv_content(packet& body, bool complete) override {
         const bool has_command = content.size() > max_content_without_command;

@@ -1,18 +1,18 @@
-// Files whose lines are commands.
+// Servlets for files whose lines are commands.
 #include "common/lib/str.h"
 #include "common/protocol/http/command_servlet.h"
 
 namespace tarv_os {
 
-// The next line that isn't empty; empty behind the last.
+// Takes the next line that isn't empty. Returns an empty one after the last.
 static std::string_view take_command_line(std::string_view& lines) {
     const std::string_view line = str::take_line(lines = str::trim(lines, "\r\n"));
     lines = str::trim(lines, "\r\n");
     return line;
 }
 
-// Sends the output of one line after the other. "#..." is a comment, which is sent too, and "-..."
-// a command that is shown in front of its output. A path that begins with "!" is a command itself.
+// Runs its lines one by one and sends their output. "#..." is a comment, which is sent, too. "-..."
+// is a command that is shown before its output. A path that begins with "!" is itself a command.
 class servlet_cmd final : public servlet {
 public:
     MEM_CLASS(servlet_cmd, "servlet_cmd")
@@ -63,8 +63,8 @@ private:
         context.send_response(std::move(bytes), which);
     }
 
-    std::string_view lines_ = content; // that have not run yet
-    bool complete_ = false;            // the output of the last one
+    std::string_view lines_ = content; // not run yet
+    bool complete_ = false;            // all output of the current line has come
     bool has_sent_ = false;
 };
 

@@ -3,7 +3,7 @@
 
 namespace tarv_os {
 
-// Makes its name and the query a command. Any output but "ok" is an error.
+// Runs the name of its file, with the query, as a command. Any output but "ok" is an error.
 class servlet_forward final : public collecting_servlet {
 public:
     MEM_CLASS(servlet_forward, "servlet_forward")

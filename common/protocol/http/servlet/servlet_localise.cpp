@@ -1,13 +1,13 @@
-// Pages in the language that the argument "lang" names.
+// Servlets for pages in the language that the argument "lang" names.
 #include "common/lib/str.h"
 #include "common/protocol/http/localised_text.h"
 #include "common/protocol/http/servlet.h"
 
 namespace tarv_os {
 
-constexpr size_t localised_id_limit = 127; // what reaches it is no marker, or no name
+constexpr size_t localised_id_limit = 127; // a longer text is no marker, or no entity name
 
-// The name of the language comes from the client, and "$lang;" puts it into the page.
+// Escaped, because "$lang;" puts this text from the client into the page.
 static text language_of(const servlet_context& request) {
     const char* language = request.get_query("lang");
     return language ? text(str::xml_escape(language)) : text();
@@ -75,7 +75,7 @@ private:
         answer(page_.append(content.substr(copied_)));
     }
 
-    // Gives the last byte that it has dealt with.
+    // Returns the position of the last byte processed.
     size_t translate_entity(size_t name_at) {
         const std::string_view rest = content.substr(name_at);
         const std::string_view name =
@@ -98,7 +98,7 @@ private:
 
     const text language_ = language_of(context);
     std::string page_;
-    size_t copied_ = 0; // the page has the file up to here
+    size_t copied_ = 0; // page_ covers the file up to here
 };
 
 static const servlet_kind_of<servlet_localise> localise_kind(httpfile_type::localise,

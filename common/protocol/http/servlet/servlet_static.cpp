@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Sends its file, or a range of it, piece by piece as the connection takes it.
+// Sends its file, or a range of it, piece by piece, as fast as the connection accepts it.
 class servlet_static final : public servlet {
 public:
     MEM_CLASS(servlet_static, "servlet_static")

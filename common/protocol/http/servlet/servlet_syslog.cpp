@@ -25,12 +25,12 @@ private:
             "<html>\n<head>\n<link rel=\"stylesheet\" href=\"work.css\" type=\"text/css\">\n"
             "<script type=\"text/javascript\">function s() { self.scrollBy(0,100); }"
             "</script>\n</head>\n<body>\n<strong>Syslog</strong>\n<code><pre>\n");
-        for (int i = 0; i < 36; ++i) // browsers show nothing of a page that is too short
+        for (int i = 0; i < 36; ++i) // browsers don't render a page that is too short
             page.put_tail(nothing);
         context.send_response(std::move(page), piece::more);
     }
 
-    // Whoever stops reading misses some lines.
+    // A browser that stops reading misses some lines.
     void cmd_read_result(packet line, bool) override {
         if (waiting_ > max_waiting) {
             has_gap_ = true;
@@ -61,8 +61,8 @@ private:
     }
 
     std::optional<p_timer> timer_;
-    size_t waiting_ = 0;   // bytes on their way to the reader
-    bool has_gap_ = false; // behind what he gets
+    size_t waiting_ = 0;   // bytes on their way to the browser
+    bool has_gap_ = false; // lines were dropped after those
 };
 
 static const servlet_kind_of<servlet_syslog> syslog_kind(httpfile_type::syslog, {http_method::get});

@@ -7,10 +7,10 @@ namespace {
 
 // Fills a template with the lines of a command's output:
 //
-//     %<  %>     around what is repeated for each line
-//     %0 to %9   a word of the line; with G behind it only for a gateway, with L as a kind of
-//     licence %E         the links of an Ethernet interface, in place of the text up to %s %S  %s
-//     around text that only the lines from the second on have
+//     %<  %>    around the part that is repeated for each line
+//     %0 to %9  a word of the line; followed by G: only for a gateway; by L: as a kind of licence
+//     %E        links for an Ethernet interface, in place of the template up to %s
+//     %S  %s    around text that is left out on the first line
 class table_page {
 public:
     table_page(std::string_view pattern, std::string_view lines) : rest_(pattern), lines_(lines) {}
@@ -93,7 +93,7 @@ private:
         suppressed_ = true;
     }
 
-    std::string_view rest_; // of the template
+    std::string_view rest_; // rest of the template
     std::optional<std::string_view> row_block_;
     std::string_view lines_;
     std::vector<std::string> words_;
@@ -104,7 +104,7 @@ private:
 
 } // namespace
 
-// Its file begins with a comment that holds the command.
+// The file begins with a comment that holds the command.
 class servlet_table final : public collecting_servlet {
 public:
     MEM_CLASS(servlet_table, "servlet_table")

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Puts what the device knows of itself in place of the markers of its file.
+// Replaces the markers in its file by data of the device.
 class servlet_vars final : public servlet {
 public:
     MEM_CLASS(servlet_vars, "servlet_vars")

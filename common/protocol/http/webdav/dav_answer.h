@@ -1,4 +1,4 @@
-// The answer to a WebDAV request. Nothing is sent behind a complete one.
+// The answer to a WebDAV request. Nothing is sent after it is complete.
 #pragma once
 
 #include "common/os/file_events.h"
@@ -12,7 +12,7 @@ public:
     dav_answer(const http_head& head, trace_switch trace) : head_(head), trace_(trace) {}
 
     void start(servlet_context& request);
-    void abandon();                                       // its client has gone
+    void abandon();                                       // the client has disconnected
     servlet_context* request() const { return request_; } // null once its servlet is gone
     bool is_complete() const { return is_complete_; }
 
@@ -20,7 +20,7 @@ public:
     void send_error(file_result result);
     void send_error() { send("500 Internal Server Error"); }
 
-    // With date and server. Without a length the body follows in chunks.
+    // Adds date and server. Without a length, the body follows in chunks.
     void begin(std::string_view status, std::string_view fields, std::optional<uint32_t> length,
                std::string_view last_field = "");
     void send_piece(packet bytes, piece which);

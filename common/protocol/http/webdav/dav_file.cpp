@@ -59,7 +59,7 @@ void dav_file::close() {
     trace_("WEBDAV-CLOSE-STATE: %s->%s", "IDLE", "CLOSING");
 }
 
-// A handle closes of itself when its drive is taken away.
+// A handle closes unasked when its drive is removed.
 bool dav_file::closed() {
     trace_("WEBDAV-CLOSE-STATE: %s->%s", is_closing() ? "CLOSING" : "IDLE", "CLOSED");
     give_back();

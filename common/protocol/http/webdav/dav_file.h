@@ -1,4 +1,4 @@
-// The handles by which a WebDAV request works on a file or a directory.
+// Handles through which a WebDAV request accesses a file or a directory.
 #pragma once
 
 #include "common/protocol/http/webdav/dav_answer.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The provider made the handle, and takes it back once it is closed.
+// The provider creates the handle, and gets it back once it is closed.
 class dav_handle {
 public:
     explicit dav_handle(serial& user) : user_(user) {}
@@ -22,7 +22,7 @@ protected:
     bool begin_closing() { return !std::exchange(is_closing_, true); }
     bool is_closing() const { return is_closing_; }
 
-    serial& user_; // gets its events
+    serial& user_; // receives the handle's events
 
 private:
     serial_ref handle_;
@@ -34,10 +34,10 @@ class dav_directory : public dav_handle {
 public:
     using dav_handle::dav_handle;
 
-    // False when there is no handle for it.
+    // False if no handle is available.
     bool open(const dav_request& request, uint32_t order, trace_switch trace);
     void close();  // unless it is closing
-    bool closed(); // true when nobody has asked for that
+    bool closed(); // true if the close was not requested
 };
 
 class dav_file : public dav_handle {
@@ -45,19 +45,19 @@ public:
     dav_file(serial& user, webdav_share& share, const dav_answer& answer, trace_switch trace)
         : dav_handle(user), share_(share), answer_(answer), trace_(trace) {}
 
-    bool open(const dav_request& request, uint32_t flags); // false when there is no handle for it
+    bool open(const dav_request& request, uint32_t flags); // false if no handle is available
     bool is_open() const { return exists() && !is_closing(); }
     void close();  // unless it is closing
-    bool closed(); // true when nobody has asked for that, or it wasn't through
+    bool closed(); // true if the close was not requested, or interrupts a transfer
     void give_back();
 
-    enum class transfer : uint8_t { idle, waiting, busy }; // busy: a read or write is out
+    enum class transfer : uint8_t { idle, waiting, busy }; // busy: a read or write is pending
     transfer state() const { return transfer_; }
     void enter(transfer state);
     uint32_t idle_seconds() const;
     const ip_addr& client() const { return client_; }
 
-    // For GET, which may go on where the last one has stopped.
+    // For GET, which may continue where the previous one stopped.
     uint32_t size = 0;
     uint32_t position = 0;
 
@@ -66,10 +66,10 @@ private:
     const dav_answer& answer_;
     const trace_switch trace_;
     ip_addr client_;
-    bool is_read_ = false;                                     // or written
+    bool is_read_ = false;                                     // else it is written
     std::optional<webdav_share::open_files::iterator> listed_; // while there is a handle
     transfer transfer_ = transfer::idle;
-    uint32_t last_change_ = 0; // of the transfer, as a time stamp
+    uint32_t last_change_ = 0; // time stamp of the last change of `transfer_`
 };
 
 } // namespace tarv_os

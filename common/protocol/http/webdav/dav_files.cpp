@@ -1,4 +1,4 @@
-// The methods that the provider carries out by a path, without a handle.
+// The methods that the provider executes by path, without a handle.
 #include "common/lib/url.h"
 #include "common/protocol/http/webdav/dav_method.h"
 
@@ -60,7 +60,7 @@ private:
             finish(e.result);
     }
 
-    // Those who keep the file without need close it; false when there is none.
+    // Closes the file for requests that keep it open but are idle. False if there are none.
     bool close_idle_users() const {
         bool closed = false;
         const auto& files = backend.share.files;
@@ -175,7 +175,7 @@ private:
     }
 
     const bool moves_ = request.head.method == http_method::move;
-    // The request has refused one that is no path.
+    // The request has already refused an invalid destination.
     const dav_path destination_ = *dav_path::of_destination(request.head.destination);
     const dav_place to_ = destination_.locate();
     bool locked_ = false;

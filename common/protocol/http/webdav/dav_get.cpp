@@ -67,7 +67,7 @@ private:
 
     void on_seek(file_event_seek_result& e) {
         if (e.result == file_result::invalid_argument && !file.position)
-            range_.reset(); // a server may give the whole file instead (RFC 2616, 14.35.2)
+            range_.reset(); // a server may send the whole file instead (RFC 2616, 14.35.2)
         else if (e.result != file_result::success)
             return give_up(e.result);
         file.position = first();
@@ -98,7 +98,7 @@ private:
         remaining_ -= bytes.length();
         file.enter(e.eof || !remaining_ ? transfer::idle : transfer::waiting);
         answer.send_piece(std::move(bytes), last_if(!remaining_));
-        if (e.eof && remaining_) // the file is shorter than was promised
+        if (e.eof && remaining_) // the file is shorter than announced
             answer.send_error();
         if (e.eof || (!remaining_ && !range_))
             file.close();
@@ -147,7 +147,7 @@ private:
     }
 
     std::optional<byte_range> range_ = byte_range::read(request.head.range);
-    uint32_t remaining_ = 0; // of the answer's length
+    uint32_t remaining_ = 0; // bytes of the answer still to be sent
     const dav_listing listing_{request.path, request.head.query.find("gallery") != nullptr};
 };
 

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 struct dav_listing {
     dav_path folder;
-    bool gallery = false; // of its files it shows the pictures, and no others
+    bool gallery = false; // of the files, shows only pictures
 
     std::string head() const;
     std::string row(const dav_entry& entry) const;

@@ -5,7 +5,7 @@ namespace tarv_os {
 
 namespace {
 
-// With a body it asks for a new lock, without one for more time.
+// With a body, the request creates a lock; without one, it refreshes a lock.
 class dav_lock final : public dav_method {
 public:
     using dav_method::dav_method;

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-constexpr uint32_t max_lock_timeout = 268000; // half of the time in which the time stamp wraps
+constexpr uint32_t max_lock_timeout = 268000; // half the time after which the time stamp wraps
 constexpr uint64_t lock_time_units = 8000;
 constexpr size_t max_locks_of_anybody = 200;
 
@@ -73,7 +73,7 @@ void webdav_lock::write(xml_io& document, xml_io::index parent) const {
     document.add_content(document.add_tag(add("DAV:locktoken"), "DAV:href"), token);
 }
 
-// ---- All of them
+// ---- All locks
 
 uint64_t dav_locks::now() {
     return now_ += static_cast<uint32_t>(kernel::get_timestamp() - now_);

@@ -1,5 +1,5 @@
-// The write locks on the drives (RFC 4918, section 6). They are kept in memory, whatever becomes of
-// the connection that asked for them.
+// The write locks on the drives (RFC 4918, section 6). They are kept in memory, and outlive the
+// connection that requested them.
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -11,7 +11,7 @@
 namespace tarv_os {
 
 struct webdav_lock {
-    // With a new token; none when the body is no "lockinfo".
+    // Creates a lock with a new token. Empty if the body is no "lockinfo".
     static std::optional<webdav_lock> read(const packet& body, uint32_t timeout);
     void write(xml_io& document, xml_io::index parent) const; // as an "activelock"
 
@@ -20,23 +20,24 @@ struct webdav_lock {
 
     bool for_writing = true;
     bool exclusive = true;
-    uint32_t timeout = 0; // in seconds; 0: never
+    uint32_t timeout = 0; // in seconds; 0: never expires
     text owner_text, owner_href;
     std::string token;
 };
 
-// What it gives out is valid until the next call.
+// Returned locks are valid until the next call.
 class dav_locks {
 public:
-    // Anybody may lock what is public: of such locks the oldest ones give way to new ones.
+    // Clients without a login may lock public files. Such locks are limited in number: a new one
+    // replaces the oldest.
     enum class client : uint8_t { logged_in, anybody };
 
-    // In place of one of the same owner. Null when another's lock is in the way.
+    // Replaces a lock of the same owner. Null if another owner's lock is in the way.
     const webdav_lock* add(const dav_path& path, webdav_lock lock, client from);
-    // These two take the lock whose token stands in the header.
+    // Both apply to the lock whose token is in the header.
     const webdav_lock* refresh(const dav_path& path, std::string_view header, uint32_t timeout);
     void unlock(const dav_path& path, std::string_view header);
-    // Its locks go with it, and those of all that a folder has held (RFC 4918, 9.6 and 9.9).
+    // Deletes the locks of a resource, and of all that a folder has held (RFC 4918, 9.6 and 9.9).
     void resource_gone(const dav_path& path);
 
     const webdav_lock* find_lock(const dav_path& path); // the newest; null for none
@@ -64,11 +65,11 @@ private:
     void set_expiry(filed_lock& lock, uint32_t timeout);
     void remove(filed_lock& lock);
 
-    // Each list has a lock, the newest first.
+    // No list is empty. The newest lock comes first.
     std::map<std::u32string, lock_list> by_path_;
     list<filed_lock, of_anybody> of_anybody_; // the oldest first
     expiries expiries_;
-    uint64_t now_ = 0; // the kernel's time stamp, which doesn't wrap here
+    uint64_t now_ = 0; // the kernel's time stamp, extended so that it doesn't wrap
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// What a backend does for one request, from its start to its answer.
+// Base class of the WebDAV methods. An object handles one request, from its start to its answer.
 #pragma once
 
 #include "common/protocol/http/webdav/webdav_backend.h"
@@ -20,20 +20,20 @@ public:
     }
     int unstored() const { return body.length(); }
     virtual void piece_sent() {}
-    virtual bool file_event(event&) { return false; } // false for one that it doesn't expect
+    virtual bool file_event(event&) { return false; } // false for an unexpected event
 
 protected:
-    virtual void take_body(packet piece); // by itself: keeps as much as `body_limit` says
+    virtual void take_body(packet piece); // by default, keeps up to `body_limit` bytes
     virtual void body_complete() {}
     void open_file(uint32_t flags);
     void open_directory();
 
-    bool may_change(const dav_path& path) const { // no lock of another is in the way
+    bool may_change(const dav_path& path) const { // false: another client's lock is in the way
         return backend.share.locks.allow_change(path, request.head.if_tokens);
     }
     void answer_locked() { answer.send("423 Locked"); }
 
-    // The status that stands for a result; any other is a 500.
+    // HTTP statuses for file results. Any other result becomes a 500.
     using statuses = std::initializer_list<std::pair<file_result, const char*>>;
     void answer_failure(file_result result, statuses known = {});
     static constexpr std::pair not_found{file_result::not_found, "404 Not Found"};
@@ -58,6 +58,6 @@ std::unique_ptr<dav_method> make_dav_copy(webdav_backend& backend);     // and M
 std::unique_ptr<dav_method> make_dav_propfind(webdav_backend& backend); // and PROPPATCH
 std::unique_ptr<dav_method> make_dav_lock(webdav_backend& backend);
 std::unique_ptr<dav_method> make_dav_unlock(webdav_backend& backend);
-std::unique_ptr<dav_method> make_dav_method(webdav_backend& backend); // none for a POST
+std::unique_ptr<dav_method> make_dav_method(webdav_backend& backend); // null for a POST
 
 } // namespace tarv_os

@@ -19,7 +19,7 @@ static std::string_view below_drive(std::string_view resource) {
     return str::after_prefix(resource, "/DRIVE").value_or(resource);
 }
 
-// A drive may take a backslash for a slash, and one behind a URL a "?" for the path's end.
+// Some drives accept a backslash as a separator. Drives that are accessed by URL end a path at "?".
 static bool has_dot_segment(std::string_view path) {
     while (!path.empty())
         if (const std::string_view segment = str::take_until(path, "/\\?");

@@ -1,5 +1,5 @@
-// What a WebDAV request names. It is decoded once, so that rights, locks and the file are those of
-// one and the same path.
+// The path that a WebDAV request names. It is decoded only once, so that access rights, locks and
+// file access all apply to the same path.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -9,24 +9,24 @@
 
 namespace tarv_os {
 
-// Where a resource is kept.
+// The location of a resource.
 struct dav_place {
     serial_ptr<file_provider> provider; // null when no drive has it
-    std::string path;                   // as the provider knows it
+    std::string path;                   // within the provider
 };
 
 struct dav_path {
     std::string resource; // "/DRIVE/CF0/a b.txt", in UTF-8
 
     static bool is_on_drive(std::string_view uri);
-    // None for what could leave its folder, or is too long.
+    // Null for a path that could leave its folder, or is too long.
     static std::optional<dav_path> of_uri(std::string_view uri);
     static std::optional<dav_path> of_destination(std::string_view url);
 
     dav_place locate() const;
-    dav_path child(std::string_view name) const; // for "" the resource itself, with a final "/"
+    dav_path child(std::string_view name) const; // for "" the resource itself, with a trailing "/"
     std::string href() const;
-    // Equal for all ways to write it: drives don't tell capitals from small letters.
+    // The same for every spelling of a path: drives are case-insensitive.
     std::u32string key() const;
 };
 

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Each has the bit of its place. Language, entity tag and source are never told.
+// The index is the bit number. Language, entity tag and source are never returned.
 constexpr std::string_view dav_property_names[] = {
     "creationdate",   "displayname", "getcontentlanguage", "getcontentlength",
     "getcontenttype", "getetag",     "getlastmodified",    "lockdiscovery",

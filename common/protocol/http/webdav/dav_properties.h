@@ -1,4 +1,4 @@
-// The properties of resources, as PROPFIND asks for them and a "multistatus" tells them (RFC 4918).
+// Resource properties, as PROPFIND requests them and a "multistatus" returns them (RFC 4918).
 #pragma once
 
 #include "common/os/file_events.h"
@@ -8,9 +8,9 @@ namespace tarv_os {
 
 struct webdav_lock;
 
-constexpr int max_dav_body = 3999; // what follows is not read
+constexpr int max_dav_body = 3999; // the rest is ignored
 
-// A file or folder; without a name the one that the request names.
+// A file or folder. Without a name, it is the requested resource itself.
 using dav_entry = file_event_readdir_result;
 
 class dav_properties {

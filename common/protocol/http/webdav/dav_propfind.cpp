@@ -7,7 +7,7 @@ namespace tarv_os {
 
 namespace {
 
-// Also answers PROPPATCH, with all properties as they stay.
+// Also answers PROPPATCH, which changes nothing and returns all properties.
 class dav_propfind final : public dav_method {
 public:
     using dav_method::dav_method;

@@ -1,4 +1,4 @@
-// What a WebDAV request asks for.
+// A parsed WebDAV request.
 #pragma once
 
 #include "common/protocol/http/http_head.h"

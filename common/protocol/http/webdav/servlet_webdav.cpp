@@ -15,7 +15,8 @@ public:
 
 private:
     void login_ok() override {
-        dav_path path = *dav_path::of_uri(context.head.uri); // the request has refused any other
+        // Invalid paths have already been refused.
+        dav_path path = *dav_path::of_uri(context.head.uri);
         auto* last = static_cast<webdav_backend*>(context.last_webdav_backend.get());
         note("servlet_webdav::login_ok() backend=0x%X method=%u ...", last ? last->level() : 0,
              context.head.method);
@@ -39,7 +40,7 @@ private:
 
     void send_result() override { backend_->tell_self({}); }
 
-    serial_ptr<webdav_backend> backend_; // which doesn't end while it has a request
+    serial_ptr<webdav_backend> backend_; // lives at least as long as its request
 };
 
 static const servlet_kind_of<servlet_webdav> webdav_kind(httpfile_type::webdav, {});

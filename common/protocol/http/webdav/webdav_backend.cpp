@@ -19,7 +19,7 @@ std::shared_ptr<webdav_share> webdav_share::of_device() {
     return share;
 }
 
-// ---- Its life
+// ---- Creation and deletion
 
 webdav_backend::webdav_backend(webdav_share& share, bool traced)
     : serial("WEBDAV-BACKEND", mem_stamp_of_block(this)), share(share), tracing(traced) {
@@ -28,7 +28,7 @@ webdav_backend::webdav_backend(webdav_share& share, bool traced)
         sort_order_ = str::to_unsigned(order->str());
 }
 
-// It has handles only when the last server ends.
+// Handles only remain here if the last web server ends.
 webdav_backend::~webdav_backend() {
     file.give_back();
     directory.give_back();

@@ -1,4 +1,4 @@
-// Speaks with a file provider for one WebDAV request.
+// Executes a WebDAV request with the help of a file provider.
 #pragma once
 
 #include "common/lib/list.h"
@@ -10,7 +10,8 @@ namespace tarv_os {
 
 class dav_method;
 
-// A piece of the request's body, or its end. With neither: the answer so far is on its way.
+// Sent by the backend to itself: a piece of the request's body, or its end. With neither, the
+// answer so far has left the queue.
 struct private_event_data {
     static constexpr event_type type{0x2100, "PRIVATE_DATA"};
     packet data;
@@ -20,8 +21,8 @@ struct private_event_data {
     }
 };
 
-// The share owns it. It outlives its request until its handles are closed, and keeps the file of a
-// GET for two seconds, since a client that reads in ranges asks for the next one at once.
+// Owned by the share. It outlives its request until its handles are closed. After a GET it keeps
+// the file open for two seconds, because a client that reads in ranges soon requests the next one.
 class webdav_backend final : public serial, public list_element, public retirable {
 public:
     MEM_CLASS_DESCRIBED(webdav_backend, "webdav_backend", describe)
@@ -38,9 +39,9 @@ public:
 
     // ---- For the method
     const dav_request& request() const { return request_; }
-    uint32_t sort_order() const { return sort_order_; } // of folders, as the device is set up
+    uint32_t sort_order() const { return sort_order_; } // of folder listings, as configured
     void ask_for_body();
-    void tell_provider(event e); // an error is the answer without one
+    void tell_provider(event e); // without a provider, the answer is an error
 
     webdav_share& share;
     const trace_switch tracing;

@@ -18,7 +18,7 @@ namespace tarv_os {
 class dav_file;
 class webdav_backend;
 
-// What all web servers of the device have in common; it ends with the last of them.
+// State shared by all web servers of the device. It is deleted with the last of them.
 class webdav_share {
 public:
     static std::shared_ptr<webdav_share> of_device();
@@ -26,7 +26,7 @@ public:
     ~webdav_share();
 
     dav_locks locks;
-    // By the keys of their paths. They enter and leave by themselves.
+    // By path key. Files add and remove themselves.
     using open_files = std::multimap<std::u32string, dav_file*>;
     open_files files;
     owning_list<webdav_backend> backends;

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-// What the client's request says about the upgrade (RFC 6455, 4.2.1).
+// The upgrade headers of the client's request (RFC 6455, 4.2.1).
 struct ws_handshake {
     bool upgrade = false;
     bool connection_upgrade = false;
@@ -96,7 +96,7 @@ private:
         context.send({}, {}, piece::last);
     }
 
-    bool take(ws_frame& frame) { // false for one that breaks the protocol
+    bool take(ws_frame& frame) { // false: protocol violation
         switch (frame.opcode) {
         case ws_opcode::text:
         case ws_opcode::continuation:
@@ -138,7 +138,7 @@ private:
 
     void message(packet data, bool close) override {
         tell(close ? "send message (closed)" : "send message", data);
-        // A last message may be too long for the frame that closes.
+        // A last message that is too long for a close frame is sent separately.
         if (!close || data.length() > ws_frame::max_control_payload)
             send(ws_opcode::text, std::exchange(data, {}));
         if (close)
@@ -160,7 +160,7 @@ private:
 
     bool open_ = false;
     bool close_received_ = false;
-    packet fragments_; // of the message that has begun; none between messages
+    packet fragments_; // of the current message; null between messages
 };
 
 static const servlet_kind_of<servlet_websocket> websocket_kind(httpfile_type::websocket,

@@ -18,7 +18,7 @@ struct ws_frame {
 
     enum class result : uint8_t { incomplete, complete, broken };
     result read(packet& input); // takes a frame only when it is complete
-    packet write() const;       // none for a payload that is too long
+    packet write() const;       // null if the payload is too long
 };
 
 } // namespace tarv_os

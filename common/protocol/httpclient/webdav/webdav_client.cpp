@@ -12,7 +12,7 @@
 
 namespace tarv_os {
 
-// Carries out one operation on a path at a time; its files and directories work beside that.
+// Executes operations on paths one at a time. Open files and directories work in parallel.
 class webdav_client final : public module_entity, public file_provider, webdav_requester {
 public:
     MEM_CLASS(webdav_client, "webdav_client")

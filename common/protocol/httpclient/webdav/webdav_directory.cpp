@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Fetches its whole listing at the first read, since that is to be sorted.
+// Fetches the whole listing at the first read, because it must be sorted.
 class webdav_directory final : public webdav_handle {
 public:
     MEM_CLASS(webdav_directory, "webdav_directory")
@@ -79,7 +79,7 @@ private:
         if (state_ == state::opening) {
             state_ = result == file_result::success ? state::open : state::closed;
             reply(file_event_opendir_result{result});
-        } else if (result != file_result::success) { // half a listing would pass for all of it
+        } else if (result != file_result::success) { // a partial listing would look complete
             state_ = state::closed;
             waiting_ = 0;
             return reply(file_event_closedir{.reason = file_close_reason::disk_removed});
@@ -96,7 +96,7 @@ private:
 
     static constexpr uint32_t by_name_backwards = 4;
 
-    int64_t rank(const file_event_readdir_result& each) const { // among equals the name counts
+    int64_t rank(const file_event_readdir_result& each) const { // equal ranks are sorted by name
         switch (order_) {
         case 2:
         case 3:
@@ -128,7 +128,8 @@ private:
             entry{{name, found.collection, found.size, found.created, found.modified}});
     }
 
-    // Servers write the whole URL or its path. Empty for the directory itself.
+    // The name within this directory; empty for the directory itself. Servers send the whole URL or
+    // just its path.
     std::string name_in(const std::string& href) const {
         const size_t scheme = url_.find("://");
         const size_t slash = url_.find('/', scheme == url_.npos ? 0 : scheme + 3);
@@ -147,8 +148,8 @@ private:
     uint32_t order_ = 0;
     file_result open_result_ = file_result::error;
     std::map<std::string, std::unique_ptr<entry>> entries_;
-    std::vector<const file_event_readdir_result*> unread_; // the next one is the last
-    unsigned waiting_ = 0;                                 // reads
+    std::vector<const file_event_readdir_result*> unread_; // read from the back
+    unsigned waiting_ = 0;                                 // number of pending reads
 };
 
 std::unique_ptr<webdav_handle> make_webdav_directory(owning_list<webdav_handle>& owner,

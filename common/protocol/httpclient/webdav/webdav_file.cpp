@@ -2,8 +2,9 @@
 
 namespace tarv_os {
 
-// Each read is a GET of a range, and all writes are one PUT. FILE_READ_RESULT and FILE_CLOSE have
-// no result, so the file tells a failure there as a drive does: it closes with DISK REMOVED.
+// Each read is a GET of a range; all writes together are one PUT. FILE_READ_RESULT and FILE_CLOSE
+// carry no result code, so a failure there is reported like a removed drive: the file closes with
+// DISK REMOVED.
 class webdav_file final : public webdav_handle {
 public:
     MEM_CLASS(webdav_file, "webdav_file")
@@ -104,16 +105,16 @@ private:
         switch (operation_) {
         case operation::probe: // an empty file has no first byte
             return wait_if(status == 200 || status == 206 || status == 416, error);
-        case operation::check_folder: // a server need not know PROPFIND
+        case operation::check_folder: // servers may not support PROPFIND
             return wait_if(
                 status == 207,
                 result_of(status, {{405, success}, {404, not_found}, {401, auth_required}}));
         case operation::read:
-            if (status != 200 && status != 206 && status != 416) { // 416: behind the end
+            if (status != 200 && status != 206 && status != 416) { // 416: past the end
                 break_off();
                 return false;
             }
-            unwanted_ = status == 200 ? position_ : 0; // a server need not know ranges
+            unwanted_ = status == 200 ? position_ : 0; // servers may not support ranges
             whole_file_ = status == 200;
             return wait_if(status != 416, error);
         case operation::none:
@@ -175,7 +176,7 @@ private:
             finish(file_result::success);
     }
 
-    void break_off() { // a read that ended here would pass for the end of the file
+    void break_off() { // a short read would look like the end of the file
         lost_ = true;
         operation_ = operation::close;
         finish(file_result::error);
@@ -184,7 +185,7 @@ private:
     void end_put(file_result result) {
         lost_ = result != file_result::success && operation_ != operation::write;
         putting_ = false;
-        write_failed_ = true; // a further one would begin the file anew
+        write_failed_ = true; // another write would overwrite the file from its start
         finish(result);
     }
 
@@ -218,12 +219,12 @@ private:
     std::string url_; // empty while it is closed
     uint32_t position_ = 0;
     file_close_reason close_reason_{};
-    bool lost_ = false; // data, and no result has said so
+    bool lost_ = false; // data was lost, and no result has reported it
 
     uint32_t wanted_ = 0;
     packet received_;
-    bool whole_file_ = false; // comes in place of the range
-    uint32_t unwanted_ = 0;   // of it, in front of the range
+    bool whole_file_ = false; // sent by the server instead of the range
+    uint32_t unwanted_ = 0;   // bytes before the range, to be skipped
 
     bool writable_ = false;
     bool in_folder_ = false;

@@ -18,7 +18,7 @@ webdav_requester::webdav_requester(const char* class_name, const char* client_na
 }
 
 void webdav_requester::request(httpclient_event_request request, connection use) {
-    if (!client_ && the_httpclient_provider) // it was started later
+    if (!client_ && the_httpclient_provider) // the provider was started later
         client_ = the_httpclient_provider->create_httpclient(*this, client_name_);
     if (!client_)
         return body_ended(false);
@@ -73,7 +73,7 @@ void webdav_requester::status(url_context context, bool, int status, int content
     if (status < 200)
         return;
     abandon();
-    if (std::exchange(answered_, true)) // the client has given up in the body
+    if (std::exchange(answered_, true)) // a second status: the client has given up within the body
         return body_ended(false);
     missing_ = content_length;
     if (answered(status)) {
@@ -87,7 +87,7 @@ void webdav_requester::recv_data(url_context context, packet data) {
         traces.own("%s::recv_data(0x%X) data=0x%X len=%u%s ...", class_name, context, bool(data),
                    data.length(), step());
     if (!is_current(context)) {
-        if (data) // else the connection would stay, and not hear that the server closes
+        if (data) // otherwise the connection would stay open and miss that the server closes
             client_->recv_next(context);
         return;
     }

@@ -1,4 +1,5 @@
-// What the WebDAV client, its files and its directories have in common: one HTTP request at a time.
+// Common base of the WebDAV client, its files and its directories. It runs one HTTP request at a
+// time.
 #pragma once
 
 #include "common/os/file_events.h"
@@ -23,26 +24,26 @@ protected:
     webdav_requester(const char* class_name, const char* client_name, webdav_traces traces);
     virtual ~webdav_requester() = default;
 
-    // A request has a connection of its own, unless it goes on with that of a whole response.
+    // A request gets its own connection, unless it reuses that of a complete response.
     enum class connection : uint8_t { own, same };
     void request(httpclient_event_request request, connection use = connection::own);
     void propfind(std::string_view url, int depth); // its responses go to put_entry
     void send_data(packet data);
     bool running() const { return running_; }
     url_context context() const { return context_; } // of the last request
-    unsigned method() const;                         // of that, as traces number it
-    void abandon();                                  // nothing more is heard of the request
+    unsigned method() const;                         // number of its method, for traces
+    void abandon();                                  // ignores further events of the request
     void disconnect();
 
-    // Whether the body is wanted. If not, the request is over.
+    // True if the body is wanted. Otherwise the request is finished.
     virtual bool answered(int status) = 0;
     virtual void take_body(packet) {}
-    virtual void body_ended(bool whole) = 0; // also without any answer
+    virtual void body_ended(bool whole) = 0; // also called if there was no answer
     virtual void body_sent() {}
     virtual std::string step() const { return {}; } // for traces
     void put_entry(webdav_entry) override {}
 
-    // The result that stands for a status; any other is an error.
+    // File results for HTTP statuses. Any other status is an error.
     using results = std::initializer_list<std::pair<int, file_result>>;
     static file_result result_of(int status, results known);
     static std::string trimmed(std::string_view path);
@@ -58,12 +59,12 @@ private:
     bool is_current(url_context context) const { return running_ && context == context_; }
 
     const char* const client_name_;
-    httpclient_ptr client_; // none on a device without an HTTP client
+    httpclient_ptr client_; // null on a device without an HTTP client
     url_context context_ = 0;
     httpclient_method method_{};
     bool running_ = false;
     bool answered_ = false;
-    int64_t missing_ = 0; // of the length that the answer has announced
+    int64_t missing_ = 0; // rest of the length that the answer has announced
     std::optional<webdav_xml> reader_;
 };
 

@@ -58,7 +58,7 @@ int64_t iso_date_seconds(std::string_view text) {
     return zone[0] == '-' ? seconds + offset : seconds - offset;
 }
 
-// ---- The text
+// ---- Parsing
 
 struct webdav_xml::window {
     static constexpr int size = 4000;
@@ -96,7 +96,7 @@ bool webdav_xml::read(packet piece) {
     return true;
 }
 
-// Leaves the responses behind that have been read.
+// Drops the responses that have been read.
 bool webdav_xml::make_room() {
     if (last_read_ == xml_io::none)
         return false;
@@ -121,7 +121,7 @@ void webdav_xml::read_responses() {
             return;
         trace_("webdav_xml::read() [%u] %s", next, document.text(next));
         if (std::exchange(last_read_, next) == xml_io::none)
-            local_name(0); // for the prefixes that it declares
+            local_name(0); // registers the prefixes that it declares
         if (local_name(next) != "response")
             continue;
         webdav_entry entry;
@@ -181,7 +181,7 @@ void webdav_xml::read_element(xml_io::index element, std::string_view inside, we
         else if (is("resourcetype", "collection"))
             entry.collection = true;
         else if (const std::string value = dav_text_of(document, child); value.empty())
-            continue; // a server lists what it lacks, too
+            continue; // servers also list properties that they lack
         else if (is("prop", "getcontentlength"))
             entry.size = str::to_unsigned(value, 10);
         else if (is("prop", "creationdate"))

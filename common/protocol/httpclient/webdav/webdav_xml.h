@@ -18,7 +18,7 @@ struct webdav_entry {
 
 class webdav_xml_callback {
 public:
-    virtual void put_entry(webdav_entry entry) = 0; // must not end the reader
+    virtual void put_entry(webdav_entry entry) = 0; // must not delete the reader
 
 protected:
     ~webdav_xml_callback() = default;
@@ -29,7 +29,7 @@ public:
     webdav_xml(webdav_xml_callback& callback, bool traced);
     ~webdav_xml();
 
-    // False for a response that is too long. Behind an error in the text nothing more is read.
+    // False if a response is too long. After a syntax error, the rest is ignored.
     bool read(packet piece);
 
 private:
@@ -38,14 +38,14 @@ private:
     void read_responses();
     void read_element(xml_io::index element, std::string_view inside, webdav_entry& entry);
     void trace_date(std::string_view name, std::string_view text, int64_t date) const;
-    std::string local_name(xml_io::index element); // in small letters; empty unless it is of DAV
+    std::string local_name(xml_io::index element); // in lower case; empty outside the DAV namespace
 
     webdav_xml_callback& callback_;
     const trace_switch trace_;
     std::unique_ptr<window> window_;
     xml_io::index last_read_ = xml_io::none; // of the top element's children
     bool ended_ = false;
-    std::set<std::string> prefixes_{"dav"}; // in small letters
+    std::set<std::string> prefixes_{"dav"}; // in lower case
 };
 
 int64_t http_date_seconds(std::string_view text); // in any of the forms of RFC 2616, 3.3.1

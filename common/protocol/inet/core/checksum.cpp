@@ -14,10 +14,10 @@ static uint16_t swap_halves(uint16_t word) {
     return static_cast<uint16_t>(word << 8 | word >> 8);
 }
 
-// Of big-endian words. Adding in the machine's order gives the same sum in that order, and longer
-// words do too (RFC 1071, section 2).
+// Sums up big-endian 16-bit words. Adding longer words in the machine's byte order gives the same
+// sum in that order (RFC 1071, section 2).
 static uint16_t sum_of_words(byte_view bytes) {
-    uint64_t low = 0, high = 0; // the halves of the words apart, so that no carry is lost
+    uint64_t low = 0, high = 0; // sums of the half words, so that no carry is lost
     const auto add = [&](uint64_t word) {
         low += word & UINT32_MAX;
         high += word >> 32;

@@ -1,4 +1,4 @@
-// The Internet checksum (RFC 1071). Over data that holds its own checksum it is 0.
+// The Internet checksum (RFC 1071). Over data that includes its correct checksum, the result is 0.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 uint16_t internet_checksum(const packet& data, uint32_t start = 0);
 uint16_t internet_checksum(byte_view bytes);
 
-// Stands before a message of TCP, UDP or ICMPv6 in its checksum.
+// The pseudo header that the checksum of a TCP, UDP or ICMPv6 message includes.
 struct pseudo_header {
     bool is_ip6;
     const ip_addr& src;
@@ -19,7 +19,7 @@ struct pseudo_header {
     uint16_t checksum(const packet& message) const;
 };
 
-// Fills the field of a header that has just been put in front.
+// Writes the checksum into a header that has just been prepended.
 void store_checksum(packet& message, int offset, uint16_t checksum);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// An Ethernet driver as the IP stacks see it, and the header of a frame.
+// The interface between Ethernet drivers and the IP stacks, and the header of a frame.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -10,7 +10,8 @@ namespace ether_type {
 enum : uint16_t { ip4 = 0x0800, arp = 0x0806, rarp = 0x8035, vlan = 0x8100, ip6 = 0x86dd };
 }
 
-// Whose MAC addresses an interface remembers: anybody on the link can claim to be many.
+// Limits the MAC addresses that an interface remembers: a host on the link can claim any number of
+// addresses.
 constexpr size_t most_neighbours = 4096;
 
 constexpr mac_addr mac_broadcast{0xff, 0xff, 0xff, 0xff, 0xff, 0xff};
@@ -34,8 +35,8 @@ struct ethernet_header {
     }
 };
 
-// One protocol's access to a port; the driver owns it. Its user gets PH_RECV_RESULT, PH_LINK_INFO,
-// PH_RESTART and PH_WLAN_ARP_REQ.
+// One protocol's access to a port, owned by the driver. Its user receives PH_RECV_RESULT,
+// PH_LINK_INFO, PH_RESTART and PH_WLAN_ARP_REQ.
 class ethernet_prot_if {
 public:
     static constexpr uint32_t to_group = 0x80000000; // a flag; the low byte is the priority

@@ -1,4 +1,4 @@
-// Room for what anybody can begin and leave unfinished.
+// Fair use of a limited table whose entries any host can create and leave unfinished.
 #pragma once
 
 #include <algorithm>
@@ -6,8 +6,9 @@
 
 namespace tarv_os {
 
-// When all room is taken: the oldest entry of the source that has most, which gives way to a source
-// that has less. The end when the newcomer has as much himself, and gets nothing.
+// For a full table: returns the oldest entry of the source that has the most entries, which must
+// give way to the newcomer. Returns the end if the newcomer itself has that many; then it gets no
+// room.
 template <class Entries, class Source>
 auto find_surplus(Entries& oldest_first, const Source& newcomer, auto source_of) {
     std::map<Source, int> shares;

@@ -1,4 +1,4 @@
-// The first eight bytes of a message of ICMP, which are alike for IPv4 and IPv6.
+// The first eight bytes of an ICMP message, the same for IPv4 and IPv6.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -11,7 +11,7 @@ struct icmp_header {
 
     uint8_t type = 0;
     uint8_t code = 0;
-    uint32_t parameter = 0; // what it means depends on the type
+    uint32_t parameter = 0; // its meaning depends on the type
 
     static icmp_header echo(uint8_t type, uint16_t identifier, uint16_t sequence) {
         return {type, 0, uint32_t{identifier} << 16 | sequence};

@@ -1,8 +1,9 @@
-// What the protocol layers see of an IP stack. This file is also the map of protocol/inet:
+// The interface of an IP stack for the protocol layers above it. This file is also the map of
+// protocol/inet:
 //
-//     *.h    the interface: sockets, names and their events. Other rooms include nothing else.
-//     core   what the stacks and the layers share: ip_api and ip_user between them, socket tables,
-//            the checksum, alarms, the Ethernet driver's interface
+//     *.h    the interface: sockets, names and their events. Other subsystems include nothing else.
+//     core   shared by stacks and layers: ip_api and ip_user between them, socket tables, the
+//            checksum, alarms, the interface of Ethernet drivers
 //     tcp    the stream layer; udp the datagram layer. Each stack has one of both.
 //     ip4    the module "ip", from ipproc.h on; ethernet has ARP, admin its options and commands
 //     ip6    the module "ip6", from ip6.h on; nd has ICMPv6 and neighbour discovery
@@ -23,20 +24,20 @@ enum : uint8_t { icmp = 1, igmp = 2, tcp = 6, udp = 17, gre = 47, icmp6 = 58 };
 }
 
 constexpr int ip_max_length = 0xffff;  // what the headers' length fields hold
-constexpr uint8_t ip_priority_top = 3; // of the four classes; what the stack itself sends has it
+constexpr uint8_t ip_priority_top = 3; // highest of four classes; used for the stack's own packets
 
-// As events hold it.
+// Reads an interface name from the field of an event.
 inline std::string_view interface_name(const id8& field) {
     return up_to_zero({field.data(), field.size()});
 }
 
-// All of a datagram that is sent but its data.
+// Everything about an outgoing datagram except its data.
 struct ip_envelope {
     int if_num = 0; // 0: by route
     ip_addr src;
     ip_addr dst;
     uint8_t protocol = 0;
-    uint8_t ttl = 0; // 0: the usual one
+    uint8_t ttl = 0; // 0: default
     uint8_t priority = 0;
 };
 
@@ -46,7 +47,7 @@ struct ip_route_info {
     int mtu = 0;    // without the IP header
 };
 
-// To find the local address may take a search, and may fail where there is a route.
+// Finding the source address may need a search, and may fail even if there is a route.
 enum class rt_wanted : uint8_t { path, source };
 
 struct ip_if_info {
@@ -61,7 +62,7 @@ public:
     virtual void send(const ip_envelope& envelope, packet data) = 0;
     virtual void join_group(const ip_addr& /*group*/, bool /*join*/) {}
     virtual std::optional<ip_route_info> rt_info(const ip_addr& dst, rt_wanted wanted) = 0;
-    // The interface of that name or, without one, that which leads to the address.
+    // The interface with that name or, without a name, the one that leads to the address.
     virtual ip_if_info get_if(std::string_view /*name*/, const ip_addr&) { return {}; }
     virtual ip_addr get_dns(bool /*prefer_secondary*/) { return {}; }
     virtual const char* if_name(int if_num) const = 0; // null for none

@@ -37,7 +37,7 @@ void ip_log::send_alarm(int if_num, ip_alarm code, const char* text, uint32_t nu
                                          .style_sheet = "fault_network.xsl"});
 }
 
-// ---- Alarms that last
+// ---- Lasting alarms
 
 bool ip_log::change(int if_num, ip_alarm type, bool raised) {
     if (!target_.get() || if_num >= std::ssize(raised_) || (if_num && !api_.if_name(if_num)))
@@ -57,7 +57,7 @@ void ip_log::raise_alarm(int if_num, ip_alarm type, const char* text, packet det
         return;
     if (type != ip_alarm::interface_down)
         return send_alarm(if_num, type, text, 1, std::move(details));
-    // The driver reports the link; what followed from it no longer counts.
+    // The driver itself reports that the link is down. Alarms that follow from it no longer count.
     clear_alarm(if_num, ip_alarm::dhcp_silent);
     clear_alarm(if_num, ip_alarm::not_configured);
 }

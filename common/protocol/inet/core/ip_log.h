@@ -1,4 +1,4 @@
-// What an IP stack reports to the system's log: connections, and alarms.
+// Reports the connections and alarms of an IP stack to the system log.
 #pragma once
 
 #include "common/protocol/inet/core/ip_api.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 class ip_socket;
 struct socket_key;
 
-// Those below 32 last until they are cleared; the others tell of a single incident.
+// Alarms below 32 last until they are cleared. The others report a single incident.
 enum class ip_alarm : uint8_t {
     interface_down = 0,
     not_configured = 1,
@@ -34,7 +34,7 @@ enum class ip_alarm : uint8_t {
     route_loop = 95,
 };
 
-// The best that can be said of an interface.
+// How far an interface is up.
 enum class ip_if_state : uint8_t { none, connected, configured };
 
 struct ip_deferred_log {
@@ -65,14 +65,15 @@ public:
     void flush(); // once a second
 
 private:
-    bool change(int if_num, ip_alarm type, bool raised); // false: it was so, or can't be told
+    // False: no change, or it can't be reported.
+    bool change(int if_num, ip_alarm type, bool raised);
     std::string source(int if_num) const;
     void send_alarm(int if_num, ip_alarm code, const char* text, uint32_t number, packet details);
 
     serial& stack_;
     const ip_api& api_;
     serial_ref target_;
-    std::array<uint32_t, 3> raised_{}; // a bit for each type, of the first interfaces
+    std::array<uint32_t, 3> raised_{}; // a bit for each type, for the first interfaces
     std::vector<std::unique_ptr<ip_deferred_log>> deferred_;
     uint32_t requests_ = 0; // since the last flush
 };

@@ -1,4 +1,4 @@
-// What the sockets of TCP and UDP have in common.
+// Common base of the sockets of TCP and UDP.
 #pragma once
 
 #include "common/protocol/inet/core/socket_table.h"
@@ -13,7 +13,7 @@ public:
     ip_socket(socket_layer& layer, uint32_t options, const char* name, bool traces_packets);
     ~ip_socket() override;
 
-    // Its user has let go of it. One that says no asks to be closed again later.
+    // Called when the user closes the socket. A socket that refuses will ask again to be closed.
     virtual bool may_delete() { return true; }
 
     socket_key key() const { return {local_port, local_addr, if_num, remote_port, remote_addr}; }
@@ -26,9 +26,9 @@ public:
     socket_table::membership in_table;
 
 protected:
-    // Whether a bind asks for the address that the route to its peer uses.
+    // True if a bind asks for the source address of the route to its peer.
     bool binds_by_route(const socket_event_bind& e) const;
-    void take_source_towards(const ip_addr& peer); // keeps its address where there is no route
+    void take_source_towards(const ip_addr& peer); // without a route, the address stays
     socket_event_bind_if_result take_interface(const socket_event_bind_if& e);
 
 private:

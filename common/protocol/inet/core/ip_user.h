@@ -1,4 +1,4 @@
-// What an IP stack sees of the protocol layers above it.
+// The interface of a protocol layer for the IP stack below it.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -11,13 +11,13 @@ namespace tarv_os {
 class xml_io;
 struct mib_request;
 
-// How a datagram came in.
+// How a datagram arrived.
 struct ip_arrival {
     int if_num = 0;
-    int routed_if = 0; // by which it would leave; 0: it is addressed to the device
+    int routed_if = 0; // the interface to forward it to; 0: it is addressed to the device
     ip_addr src;
     ip_addr dst;
-    bool outside = false; // addresses are translated, and one of these is not of the own network
+    bool outside = false; // with NAT: one of the addresses is outside our network
 };
 
 class ip_user {
@@ -32,12 +32,13 @@ public:
                                   bool /*trace*/) {
         return nullptr;
     }
-    virtual void close_socket(const serial*) {} // nothing for one that isn't the layer's
+    virtual void close_socket(const serial*) {} // ignores sockets of others
     virtual void address_removed(const ip_addr&) {}
 
     virtual void xml_info(xml_io&, int32_t /*parent*/) const {}
     virtual packet list_sockets() const { return packet::empty_packet(); }
-    virtual void register_mib(serial& /*agent*/, serial& /*stack*/) {} // more than its scalars
+    // Registers only tables: the stack registers the scalars.
+    virtual void register_mib(serial& /*agent*/, serial& /*stack*/) {}
     virtual std::optional<mib_binding> mib_lookup(const mib_request&) const { return {}; }
 };
 
@@ -51,10 +52,10 @@ struct ip_layer_factories {
     ip_layer_factory udp = udp_layer_create;
 };
 
-// Those of the module "ip"; a test program may put its own here.
+// The layers of the module "ip". A test program may replace them.
 inline constinit ip_layer_factories the_ip4_layers;
 
-// The two layers of one stack, with what both stacks do alike.
+// The two layers of one stack, with the code that both stacks share.
 struct ip_layers {
     ip_layers(const ip_layer_factories& factories, ip_api& api, serial& stack)
         : tcp(factories.tcp(api, stack)), udp(factories.udp(api, stack)) {}

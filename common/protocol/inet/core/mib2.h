@@ -1,4 +1,4 @@
-// The parts of MIB-II (RFC 1213) as the stack and its layers serve them.
+// Support for serving the groups of MIB-II (RFC 1213).
 #pragma once
 
 #include "common/os/mib.h"
@@ -18,12 +18,12 @@ struct mib_request {
     bool next;
 };
 
-// What a registration is known by.
+// Identifies a registration.
 constexpr context_t mib2_code(uint32_t group, uint32_t first_id) {
     return group << 16 | first_id;
 }
 
-// The scalars from one id to another; without ids the whole group.
+// Registers the scalars from one id to another; without ids, the whole group.
 void mib2_register(serial& agent, serial& stack, uint32_t group, uint32_t from = 0,
                    uint32_t to = 0);
 
@@ -34,7 +34,7 @@ inline mib_var mib_address(const ip_addr& value) {
     return {mib_type::address, value};
 }
 
-// The scalars of a group from one id to another, which are counters unless they are named.
+// The scalars of a group from one id to another. They are counters, except for the `others`.
 class mib2_scalars {
 public:
     struct other {
@@ -61,11 +61,11 @@ private:
     mib_group names_;
 };
 
-// A table, whose owner says what is in it.
+// A table whose owner provides rows and cells.
 class mib2_table {
 public:
     using row = std::vector<uint32_t>; // its index
-    // The first row, for an empty index, or the one behind the index; none at the end.
+    // Returns the first row for an empty index, otherwise the row after the index. Null at the end.
     using next_row_function = std::function<std::optional<row>(const row& after)>;
     using cell_function = std::function<std::optional<mib_var>(const mib_cell&)>;
 

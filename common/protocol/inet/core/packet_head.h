@@ -1,11 +1,11 @@
-// Headers in front of packets.
+// Reads headers from packets, and prepends them.
 #pragma once
 
 #include "common/lib/packet.h"
 
 namespace tarv_os {
 
-// A header has `size` bytes at most, `bool read(byte_reader&)` and `void write(byte_writer&)`.
+// A Header has a maximum `size`, `bool read(byte_reader&)` and `void write(byte_writer&)`.
 template <class Header>
 bool look_header(const packet& from, Header& header) {
     std::array<uint8_t, Header::size> bytes;
@@ -14,7 +14,7 @@ bool look_header(const packet& from, Header& header) {
     return header.read(in);
 }
 
-// For one that has always that size. The packet stays as it is when that fails.
+// Only for headers of fixed size. On failure, the packet stays unchanged.
 template <class Header>
 bool take_header(packet& from, Header& header) {
     if (!look_header(from, header))
@@ -23,12 +23,12 @@ bool take_header(packet& from, Header& header) {
     return true;
 }
 
-// What Ethernet and IP put in front of a message, which saves them a buffer if it has that room.
+// Room for the headers of Ethernet and IP. A message that reserves it saves them a buffer.
 constexpr int room_for_lower_headers = 58;
 
 template <class Header>
 void put_header(packet& before, const Header& header, int room_in_front = 0) {
-    static std::vector<uint8_t> bytes; // keeps its storage for the next one
+    static std::vector<uint8_t> bytes; // static, to reuse its storage
     bytes.assign(room_in_front, 0);
     byte_writer out(bytes);
     header.write(out);

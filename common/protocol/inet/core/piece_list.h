@@ -1,4 +1,4 @@
-// Pieces of a stream or a datagram that come in any order, and may overlap.
+// Pieces of a stream or a datagram that arrive in any order, and may overlap.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -7,8 +7,7 @@
 
 namespace tarv_os {
 
-// Puts a piece behind another. A crumb is copied, since it would keep the frame that has brought
-// it.
+// Appends a piece. A small one is copied, because it would keep its whole frame in memory.
 inline void join_piece(packet& to, packet data) {
     constexpr int largest_crumb = 64;
     if (data.length() > largest_crumb)
@@ -21,7 +20,7 @@ inline void join_piece(packet& to, packet data) {
 template <class Position, class Piece>
 class piece_list {
 public:
-    // Of bytes that come twice those of the piece that starts first count. False when there is
+    // Where pieces overlap, the bytes of the one that starts first count. False if the data has
     // nothing new.
     bool add(Position start, packet data) {
         auto next = pieces_.upper_bound(start);
@@ -38,7 +37,7 @@ public:
         return true;
     }
 
-    // All that follows without a gap on that position, before which there is nothing.
+    // Removes the data from `start` to the first gap. There must be none before `start`.
     packet take(Position start) {
         if (pieces_.empty() || pieces_.begin()->first != start)
             return {};

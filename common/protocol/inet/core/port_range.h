@@ -1,4 +1,4 @@
-// The ports from which a layer chooses, each time the next free one.
+// The ports from which a layer picks the next free one.
 #pragma once
 
 #include <cstdint>

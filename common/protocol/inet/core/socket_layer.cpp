@@ -70,7 +70,7 @@ void socket_layer::trace_packet(const socket_key& ends, bool outgoing, const pac
         debug::packet_trace({ends.remote_addr, ends.local_addr, protocol_, ends.remote_port,
                              ends.local_port, false},
                             bytes);
-    else if (ends.local_addr != ends.remote_addr) // else it is seen when it comes in
+    else if (ends.local_addr != ends.remote_addr) // otherwise it is traced when it arrives
         debug::packet_trace(
             {ends.local_addr, ends.remote_addr, protocol_, ends.local_port, ends.remote_port, true},
             bytes);
@@ -96,7 +96,7 @@ void socket_layer::report_range(ip_alarm alarm, const char* text, bool invalid, 
     api.get_log().raise_alarm(0, alarm, text, details.encode());
 }
 
-// For the service that translates addresses.
+// Publishes the port range for the NAT service.
 void socket_layer::publish_nat_range(const port_range& range) const {
     if (is_ip6 || !the_vars)
         return;

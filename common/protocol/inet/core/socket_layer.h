@@ -1,4 +1,4 @@
-// What the layers of TCP and UDP have in common.
+// Common base of the layers of TCP and UDP.
 #pragma once
 
 #include "common/protocol/inet/core/ip_log.h"
@@ -19,13 +19,13 @@ public:
     // For its sockets:
     ip_socket* find_own(const serial* socket) const; // null for anything else
     socket_table& table_for(const ip_socket& socket);
-    void resign_catch_all(const ip_socket& socket); // if it is that
+    void resign_catch_all(const ip_socket& socket); // ignores other sockets
     bool traces_packets_of(const ip_socket& socket) const;
     void trace_packet(const socket_key& ends, bool outgoing, const packet& bytes) const;
 
     ip_api& api;
     const bool is_ip6;
-    ip_socket* catch_all = nullptr; // takes what comes to ports without a socket
+    ip_socket* catch_all = nullptr; // receives packets for ports without a socket
 
 protected:
     socket_layer(const char* name, uint8_t protocol, ip_api& api, serial& stack);
@@ -33,7 +33,7 @@ protected:
     socket* keep(std::unique_ptr<ip_socket> socket);
     void delete_socket(const ip_socket& socket) { owned_.extract(&socket); }
 
-    // The number behind the last "/name".
+    // The number after the last "/name".
     static std::optional<uint32_t> number_option(arguments args, const char* name);
     void report_range(ip_alarm alarm, const char* text, bool invalid, uint32_t base, uint32_t size);
     void publish_nat_range(const port_range& range) const;

@@ -1,4 +1,4 @@
-// Sockets by their two ends.
+// Finds sockets by their local and remote ends.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -11,7 +11,7 @@ namespace tarv_os {
 
 class ip_socket;
 
-// What is left out stands for any.
+// A member that isn't set stands for any value.
 struct socket_key {
     uint16_t local_port = 0;
     ip_addr local_addr;
@@ -22,10 +22,11 @@ struct socket_key {
     friend bool operator==(const socket_key&, const socket_key&) = default;
 };
 
-// Doesn't own the sockets, which leave it when they end. Of those that share a key the first holds
-// it, and the others follow, newest first.
+// Doesn't own the sockets, which leave the table when they end. Several sockets may share a key:
+// the first one holds it, and the others follow, newest first.
 class socket_table {
-    // A key as it is compared: in the order of the members, addresses as little-endian words.
+    // A key in the form in which it is compared: member by member, addresses as little-endian
+    // words.
     struct rank {
         uint16_t local_port;
         uint64_t local_front, local_back;
@@ -37,7 +38,7 @@ class socket_table {
     using map = std::multimap<rank, ip_socket*>;
 
 public:
-    // A socket's place; it keeps that while its ends change.
+    // A socket's place in the table. It stays the same while the socket's ends change.
     class membership {
     public:
         membership() = default;

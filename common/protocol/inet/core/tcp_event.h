@@ -1,4 +1,4 @@
-// What the TCP layer sends to its stack.
+// The event with which the TCP layer sends a segment to its stack.
 #pragma once
 
 #include "common/lib/format.h"

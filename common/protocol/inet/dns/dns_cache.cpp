@@ -10,7 +10,7 @@ constexpr uint64_t longest_cached_stamps = 0x7ffffffe;
 constexpr dns_type cached_types[] = {dns_type::a, dns_type::aaaa, dns_type::srv, dns_type::cname,
                                      dns_type::ptr};
 
-// None for a record that is not kept.
+// Null for a record that is not cached.
 static std::optional<std::string> distinguishing_value(const packet& record) {
     const dns_type type = dns_rr_get_type(record);
     if (type == dns_type::a || type == dns_type::aaaa)

@@ -1,4 +1,4 @@
-// Resource records by name and type: A, AAAA, SRV, CNAME and PTR.
+// The cache of resource records, by name and type: A, AAAA, SRV, CNAME and PTR.
 #pragma once
 
 #include "common/os/timer.h"
@@ -15,9 +15,9 @@ struct dns_entry {
     MEM_CLASS(dns_entry, "dns_entry")
     dns_bucket& bucket;
     packet record;
-    std::string value; // what tells it from the others of its name and type
-    // When it ends, in time stamps that don't wrap around. The static ones follow all others, in
-    // the order in which they were added.
+    std::string value; // distinguishes records of the same name and type
+    // Its expiry, as a time stamp that doesn't wrap. Static entries follow all others, in the order
+    // in which they were added.
     std::multimap<uint64_t, dns_entry*>::iterator end;
 };
 
@@ -34,9 +34,9 @@ public:
 
     explicit dns_db(const serial& parent) : serial(parent, "DNS_DB", 0) {}
 
-    void add(packet record); // of one that it has, only the time to live counts
-    // Follows aliases, and is empty when it knows nothing. With SRV records come the addresses of
-    // their targets.
+    void add(packet record); // a known record only gets its new time to live
+    // Follows aliases. Empty if nothing is known. For SRV records, `additional` gets the addresses
+    // of their targets.
     packet_list lookup(std::string_view name, dns_type type,
                        packet_list* additional = nullptr) const;
 

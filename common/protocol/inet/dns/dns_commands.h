@@ -1,4 +1,4 @@
-// The commands of the module "dns": to ask it, to look into its cache, and its form.
+// The commands of the module "dns": queries, a dump of the cache, and the settings form.
 #pragma once
 
 #include "common/os/config_writer.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Its queries go to the module like anybody's, and so their results come there too.
+// Sends its queries to the module as any other client does, so the module also gets their results.
 class dns_commands {
 public:
     dns_commands(serial& module, dns_db& cache) : module_(module), cache_(cache) {}
@@ -15,7 +15,7 @@ public:
     bool handle(serial* sender, event& e); // false for an event that isn't about commands
 
 private:
-    using answer = std::optional<std::string>; // none: it comes later
+    using answer = std::optional<std::string>; // null: it follows later
 
     void on_command(module_event_cmd& e, serial* sender);
     void on_config_result(module_event_config_result&, serial*);

@@ -50,13 +50,13 @@ std::optional<packet> dns_encode_query(uint16_t id, std::string_view name, dns_t
 
 namespace {
 
-// Reads a part of a message, whose names may point anywhere in the whole of it.
+// Reads a part of a message. Its names may point anywhere into the whole message.
 class dns_reader : public byte_reader {
 public:
     dns_reader(byte_view message, byte_view part) : byte_reader(part), message_(message) {}
 
     bool name(std::string& out);
-    bool characters(std::string& out); // behind their length
+    bool characters(std::string& out); // preceded by their length
     std::optional<dns_data> data(dns_type type);
 
 private:
@@ -227,7 +227,7 @@ bool response_decoder::record(int number, packet_list& section) {
     return true;
 }
 
-// A server that cuts its response may leave the counts as they were.
+// A truncated response may still have the counts of the full one.
 std::optional<dns_sections> response_decoder::decode() {
     static constexpr const char* titles[] = {"answer", "ns authority", "additional"};
     dns_header header;

@@ -1,4 +1,4 @@
-// Queries and responses as they travel (RFC 1035, section 4).
+// Encoding and decoding of DNS messages (RFC 1035, section 4).
 #pragma once
 
 #include "common/protocol/inet/dns_event.h"
@@ -28,12 +28,12 @@ struct dns_header {
     std::string str() const;
 };
 
-// None for a name that DNS can't carry.
+// Null for a name that DNS can't represent.
 std::optional<packet> dns_encode_query(uint16_t id, std::string_view name, dns_type type,
                                        bool recursion);
 
-// The records of the three sections, without those of unknown types or whose data is no good. None
-// when the message is malformed.
+// The records of the three sections. Those of unknown types or with invalid data are left out. Null
+// if the message is malformed.
 using dns_sections = std::array<packet_list, 3>;
 std::optional<dns_sections> dns_decode_response(byte_view message, const trace_switch& trace = {});
 

@@ -59,7 +59,7 @@ void dns_resolver::change_server() {
 
 // ---- Questions
 
-// All resolvers count together.
+// All resolvers share one counter.
 std::optional<uint16_t> dns_resolver::free_id() const {
     static uint16_t last = 0;
     if (requests_.size() == UINT16_MAX)
@@ -108,7 +108,7 @@ void dns_resolver::answer(const dns_question& question, dns_result result, dns_s
                                                 question.context});
 }
 
-// Several that wait for the same silent server leave it once, not there and back.
+// Of several requests that time out at the same server, only the first changes the server.
 void dns_resolver::on_timeout(const dns_req& request) {
     if (request.asks_secondary == (current_ == server::secondary))
         change_server();
@@ -125,7 +125,7 @@ void dns_resolver::on_datagram(const socket_event_recvfrom_result& e) {
         debug::printf("dns(E): parse failed!");
 }
 
-// Without a source it comes from a provider that doesn't tell any; the IP stacks do.
+// A provider other than the IP stacks may not report the source.
 static bool comes_from(const ip_addr& server, const socket_event_recvfrom_result& e) {
     return (e.src_addr == server && e.src_port == dns_server_port) ||
            (e.src_addr == ip_addr{} && !e.src_port);
@@ -150,7 +150,7 @@ bool dns_resolver::take_response(const socket_event_recvfrom_result& e) {
     const dns_question& question = found->second->question;
     if (question.wants_host && header.rcode() == dns_result::success &&
         !first_address((*sections)[0]))
-        return true; // when it has timed out, the other server may know better
+        return true; // after its timeout, the next question goes to the other server
     answer(question, header.rcode(), std::move(*sections));
     requests_.erase(found);
     return true;

@@ -1,5 +1,5 @@
-// The questions that go to a server. Each is sent once; when it times out, the other server gets
-// the next.
+// Sends questions to the DNS servers, each only once. After a timeout, the next question goes to
+// the other server.
 #pragma once
 
 #include "common/os/timer.h"
@@ -19,7 +19,7 @@ struct dns_question {
     dns_type type = dns_type::a;
     bool wants_host = false; // the answer is one address
     bool recursion = true;
-    uint32_t timeout_ms = 0; // 0: the usual one
+    uint32_t timeout_ms = 0; // 0: default
 };
 
 class dns_req final : public serial {
@@ -41,13 +41,13 @@ private:
     p_timer timer_{*this};
 };
 
-// Owns its requests. `module` is the serial that the answers come from, and the socket's user.
+// Owns its requests. `module` is the sender of the answers, and the user of the socket.
 class dns_resolver {
 public:
     dns_resolver(serial& module, const char* ip_instance);
     ~dns_resolver();
 
-    void ask(dns_question question); // which is always answered
+    void ask(dns_question question); // always sends an answer
     void answer(const dns_question& question, dns_result result, dns_sections sections = {});
 
     void on_bound();

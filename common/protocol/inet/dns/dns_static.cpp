@@ -10,7 +10,7 @@ namespace {
 
 struct static_group {
     dns_type type;
-    arguments words; // options and their values in turn
+    arguments words; // options and values, alternating
 
     const char* value(size_t number) const { return words[2 * number + 1]; }
 };

@@ -1,10 +1,10 @@
-// The static records of a resolver, as its line and its form name them:
+// The static records of a resolver, as written in its start line and its form:
 //
 //     /a-name NAME /a-addr ADDRESS
 //     /aaaa-name NAME /aaaa-addr ADDRESS
 //     /srv-name NAME /srv-target NAME /srv-port N /srv-prio N /srv-weight N
 //
-// A group that lacks a word, or has them in another order, counts for nothing.
+// A group with a missing word, or in another order, is ignored.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -12,11 +12,11 @@
 
 namespace tarv_os {
 
-// With a PTR record for each address.
+// Adds a PTR record for each address.
 packet_list dns_static_records(arguments options);
 
-// The groups among the fields as options of a line, each behind a blank, with names as DNS has
-// them.
+// Converts the groups in the fields to options of a line, each after a blank. Names are converted
+// to their DNS form.
 std::string dns_static_options(arguments form_fields);
 
 } // namespace tarv_os

@@ -72,7 +72,7 @@ void address_queries::on_probe(socket_event_if_probe_addr& e, serial* asker) {
                                                   mac.has_value()});
 }
 
-// ---- Whose address is it? One of IPv6 is none of these.
+// ---- Kinds of addresses: IPv6 addresses belong to none of them
 
 void address_queries::on_check_local(socket_event_addr_check_local& e, serial*) {
     e.result = ip_addr_is_v4_mapped(e.addr) && local_nets.contains(ip4_addr::of(e.addr));
@@ -89,7 +89,7 @@ void address_queries::on_check_local_host(socket_event_addr_check_local_host& e,
                });
 }
 
-// ---- Which address to tell a peer
+// ---- The local address to tell a peer
 
 static socket_event_get_local_addr_result local_addr_is(ip4_addr addr, ip4_addr mask) {
     return {.addr = addr.mapped(), .mask = mask.mapped()};

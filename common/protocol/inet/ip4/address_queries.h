@@ -1,4 +1,4 @@
-// What the users of the IPv4 stack ask about its addresses and routes.
+// Answers questions from users of the IPv4 stack about its addresses and routes.
 #pragma once
 
 #include "common/protocol/inet/ip4/admin/net_list.h"
@@ -12,7 +12,7 @@ public:
     address_queries(serial& stack, const interface_table& interfaces, const route_table& routes)
         : stack_(stack), interfaces_(interfaces), routes_(routes) {}
 
-    bool answer(serial* asker, event& e); // false for an event that is no such question
+    bool answer(serial* asker, event& e); // false for other events
 
     std::optional<ip_route_info> rt_info(ip4_addr destination) const;
     ip_if_info get_if(std::string_view name, ip4_addr address) const;

@@ -58,7 +58,7 @@ void ip4_icmp::close_socket(const serial* closing) {
     std::erase_if(sockets_, [&](const auto& entry) { return entry.second.get() == closing; });
 }
 
-// ---- Messages that come in
+// ---- Incoming messages
 
 bool ip4_icmp::count_type(uint8_t direction, uint8_t type) {
     static constexpr uint8_t counted[] = {3, 11, 12, 4, 5, 8, 0, 13, 14, 17, 18};
@@ -69,7 +69,7 @@ bool ip4_icmp::count_type(uint8_t direction, uint8_t type) {
     return true;
 }
 
-// The socket whose last request this answers.
+// The socket whose last request the message answers.
 ip4_icmp_socket* ip4_icmp::asker_of(const icmp_header& header, const ip_addr& src,
                                     const packet& message) const {
     icmp_header echo = header;
@@ -111,8 +111,8 @@ void ip4_icmp::data_in(const ip_arrival& arrival, uint8_t ttl, packet message) {
     }
 }
 
-// An answer to what went to all, be it on another link, comes from the interface that has received
-// it (RFC 1122, section 3.2.2.6).
+// The source address of an answer. A broadcast, even one of another link's subnet, is answered from
+// the interface that has received it (RFC 1122, section 3.2.2.6).
 ip4_addr ip4_icmp::specific_destination(const ip_arrival& arrival) const {
     const ip4_addr dst = ip4_addr::of(arrival.dst);
     const netif* from = interfaces_.at(arrival.if_num);
@@ -133,7 +133,7 @@ void ip4_icmp::treat_by_default(ip4_addr src, ip4_addr dst, packet message) {
         send({icmp_type::echo_reply, 0, header.parameter}, dst, src, 0, std::move(message));
 }
 
-// ---- Messages that leave
+// ---- Outgoing messages
 
 void ip4_icmp::send_error(const icmp_header& error, ip4_addr from, ip4_header about, packet data) {
     about.options.clear();

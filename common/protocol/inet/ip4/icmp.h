@@ -42,7 +42,8 @@ public:
         : interfaces_(interfaces), routes_(routes), output_(output), counters_(counters) {}
 
     void data_in(const ip_arrival& arrival, uint8_t ttl, packet message);
-    // To the sender of the datagram, which it quotes whole. `from` may be left to the route.
+    // Sends an error to the sender of a datagram, and quotes the whole datagram. If `from` is 0,
+    // the route determines the source address.
     void send_error(const icmp_header& error, ip4_addr from, ip4_header about, packet data);
 
     socket& create_socket(const char* name, module_entity* owner);
@@ -63,7 +64,7 @@ private:
     ip4_output& output_;
     ip4_counters& counters_;
     std::multimap<uint16_t, std::unique_ptr<ip4_icmp_socket>> sockets_; // by identifier
-    ip4_icmp_socket* recv_any_ = nullptr; // takes what crosses the border of the translation
+    ip4_icmp_socket* recv_any_ = nullptr; // receives the messages that NAT must translate
 };
 
 } // namespace tarv_os

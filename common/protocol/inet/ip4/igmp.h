@@ -1,4 +1,4 @@
-// The multicast groups that the device has joined, as it tells the routers (IGMP 2, RFC 2236).
+// Reports the multicast groups that the device has joined to the routers (IGMP 2, RFC 2236).
 #pragma once
 
 #include "common/protocol/inet/ip4/output.h"
@@ -12,17 +12,17 @@ struct ip_group {
     int joins = 0;
     int reports = 0;
     int seconds_to_report = 0;
-    std::set<int> in_filters; // of the drivers of these interfaces
+    std::set<int> in_filters; // interfaces whose drivers receive the group
 };
 
-// It answers no queries, but repeats its reports.
+// Doesn't answer queries, but repeats its reports.
 class ip4_groups {
 public:
     ip4_groups(const interface_table& interfaces, ip4_output& output)
         : interfaces_(interfaces), output_(output) {}
 
     void join(ip4_addr address);
-    void leave(ip4_addr address); // after as many times as it was joined
+    void leave(ip4_addr address); // takes effect when called as often as join()
     void second_passes();
 
 private:

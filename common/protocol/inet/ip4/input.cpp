@@ -8,8 +8,8 @@ namespace tarv_os {
 
 constexpr uint16_t dhcp_client_port = 68;
 
-// Those who trust the device itself rely on it that no link brings a datagram from one of its
-// addresses, nor any with a loopback address.
+// Drops datagrams that claim to come from one of our own addresses, or have a loopback address:
+// some services trust the device itself.
 bool ip4_input::take_header(packet& datagram, ip4_header& header) {
     const bool readable = look_header(datagram, header);
     if (readable && ip4_header_checksum(datagram, header.length()))
@@ -33,7 +33,7 @@ void ip4_input::recv(packet data, netif& from, link_cast cast) {
     if (!translating && from.ip.addr() && header.dst == from.ip.addr())
         return deliver(header, std::move(data), {from.index});
     const bool unicast = cast == link_cast::unicast;
-    // An offer goes to the address that it brings, and another interface may have a route there.
+    // A DHCP offer is sent to the offered address, to which another interface may have a route.
     if (unicast && !from.ip.addr() && is_udp_to_port(dhcp_client_port, header, data))
         return deliver(header, std::move(data), {from.index});
     if (const route_table::match found = routes_.lookup(header.dst))
@@ -75,7 +75,7 @@ void ip4_input::route(ip4_header header, packet data, netif& from, link_cast cas
         forward(header, std::move(data), *to, route);
 }
 
-// Those who ignore the error still get their datagram through.
+// After the error, the datagram is still sent in fragments, for senders that ignore errors.
 void ip4_input::forward(const ip4_header& header, packet data, netif& to, const ip_route& route) {
     const ip4_addr next_hop = route.gateway ? route.gateway : header.dst;
     if (header.dont_fragment && header.length() + data.length() > to.mtu())

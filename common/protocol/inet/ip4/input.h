@@ -1,4 +1,4 @@
-// The way of a datagram that an interface has received: up to a protocol, or on to another host.
+// Handles received datagrams: delivers them to a protocol, or forwards them to another host.
 #pragma once
 
 #include "common/protocol/inet/core/ip_user.h"
@@ -12,7 +12,7 @@ class ip4_net_sockets;
 
 class ip4_input {
 public:
-    // Who takes datagrams, by their protocols.
+    // The receivers of datagrams, by protocol.
     struct receivers {
         ip_layers& layers;
         ip4_icmp& icmp;
@@ -24,11 +24,11 @@ public:
         : interfaces_(interfaces), routes_(routes), output_(output), up_(up), counters_(counters) {}
 
     void recv(packet datagram, netif& from, link_cast cast);
-    // What is for the device; without an arrival it has sent that itself.
+    // Delivers a datagram to the device. Without an arrival, the device itself has sent it.
     void deliver(const ip4_header& header, packet data, ip_arrival arrival = {});
     void second_passes() { reassembly_.second_passes(); }
 
-    bool translating = false; // a service translates addresses, and gets what crosses its border
+    bool translating = false; // a NAT service receives the datagrams that it must translate
 
 private:
     bool take_header(packet& datagram, ip4_header& header);

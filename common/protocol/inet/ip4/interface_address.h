@@ -1,4 +1,4 @@
-// What an interface is in the IP network.
+// The address, mask and subnet of an IPv4 interface.
 #pragma once
 
 #include "common/protocol/inet/ip4/ip4_addr.h"
@@ -13,12 +13,13 @@ public:
     ip4_addr subnet_broadcast() const { return {addr_.value | ~mask_.value}; }
     bool has_in_subnet(ip4_addr other) const { return addr_ && (other & mask_) == subnet(); }
     bool is_subnet_broadcast(ip4_addr other) const { return addr_ && other == subnet_broadcast(); }
-    bool is(ip4_addr addr, ip4_addr mask) const; // as they are set
+    bool is(ip4_addr addr, ip4_addr mask) const; // true if set to these
     bool is_configured() const { return is_configured_; }
 
-    void set(ip4_addr addr, ip4_addr mask); // one that is too short gives way to that of the class
+    // A mask that is too short is replaced by that of the address class.
+    void set(ip4_addr addr, ip4_addr mask);
     void forget() { *this = {}; }
-    // Without an address of its own: it leads to another system in the device.
+    // For an interface without its own address, which leads to another system in the device.
     void serve_host(bool has_address) { is_configured_ = has_address; }
 
 private:

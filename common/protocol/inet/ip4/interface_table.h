@@ -8,7 +8,7 @@ namespace tarv_os {
 class ethif;
 class ppp_link;
 
-// Null when it isn't one.
+// Null for other interfaces.
 ethif* as_lan(netif* interface);
 ppp_link* as_link(netif* interface);
 
@@ -17,8 +17,8 @@ public:
     netif* at(int index) const {
         return index > 0 && index < count() ? slots_[index].get() : nullptr;
     }
-    netif* find(str::view name) const;   // in any case
-    int index_for(str::view name) const; // that interface's, else a free one, else 0
+    netif* find(str::view name) const;   // case-insensitive
+    int index_for(str::view name) const; // of that interface, else a free one, else 0
 
     netif& put(std::unique_ptr<netif> attached);
     void remove(int index) { slots_[index].reset(); }
@@ -28,16 +28,16 @@ public:
 
     std::vector<netif*> all() const; // in the order of their indexes
     std::vector<ethif*> lans() const;
-    bool has_address(ip4_addr address) const; // one of them has it
+    bool has_address(ip4_addr address) const; // true if any interface has it
 
-    // The address that the device uses where no interface says which.
+    // The device's source address where no interface determines it.
     ip4_addr default_addr() const { return default_addr_; }
     ip4_addr default_mask() const { return default_mask_; }
     ip4_addr source_for(int index) const; // that interface's address, or the default
     void choose_default();
     void forget_default();
 
-    // The mask of the subnets of the address's network, as far as the interfaces tell.
+    // The subnet mask in the address's network: that of an interface there, else that of its class.
     ip4_addr mask_for(ip4_addr address) const;
 
 private:
@@ -47,7 +47,7 @@ private:
     ip4_addr default_mask_ = ip4_all_ones;
 };
 
-// Keeps a text over a restart, for other modules to read.
+// Stores a text that survives a restart, for other modules to read.
 void store_ip_variable(const char* module, const char* name, const std::string& value);
 
 } // namespace tarv_os

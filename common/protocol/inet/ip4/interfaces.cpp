@@ -80,7 +80,7 @@ void interface_setup::set_up(ethif& lan, const ethif_config& config) {
         dns_from_ == lan.index && dns_ != dns_in_order(config.dns, config.dns2);
     if (!dns_[0] || changes_own)
         use_dns_of(lan, config);
-    if (changes_own) // with none left, those of another line count
+    if (changes_own) // if none is left, use those of another line
         for (const ethif* other : s_.table.lans())
             if (const ethif_config& line = *s_.config.find_ethif(other->name);
                 !dns_[0] && (line.dns || line.dns2))

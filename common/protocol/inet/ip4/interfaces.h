@@ -1,4 +1,4 @@
-// How interfaces come to the IPv4 stack and get their addresses, with the routes that follow.
+// Creates the interfaces of the IPv4 stack, and sets their addresses and the resulting routes.
 #pragma once
 
 #include "common/protocol/inet/core/ip_user.h"
@@ -23,10 +23,10 @@ public:
     };
     interface_setup(services s, ppp_factory* ppp) : s_(s), ppp_(ppp) {}
 
-    // The lines "ethif" and "pppif"; false when one is refused.
+    // Apply the configuration lines "ethif" and "pppif". False if a line is refused.
     bool apply_ethif(const char* name, arguments options);
     bool apply_pppif(const char* name, arguments options);
-    void stop_links(uint16_t which); // as MODULE_STOP says
+    void stop_links(uint16_t which); // selected by a MODULE_STOP
 
     void on_lease(socket_event_if_config& e);
     void if_state(int if_num, bool up);
@@ -51,7 +51,7 @@ private:
     services s_;
     ppp_factory* ppp_; // may be null
     std::array<ip4_addr, 2> dns_;
-    int dns_from_ = 0; // the LAN whose line has named them, if one has
+    int dns_from_ = 0; // the LAN whose line has provided them, or 0
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The header of a datagram (RFC 791, section 3.1), which travels beside its data inside the stack.
+// The header of a datagram (RFC 791, section 3.1). Inside the stack, it is separate from the data.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -32,7 +32,8 @@ struct ip4_header {
 
     packet before(packet data) const; // the whole datagram, with its length and checksum
 };
-uint16_t ip4_header_checksum(const packet& datagram, int header_length); // 0 when it holds its own
+// 0 if the header includes its correct checksum.
+uint16_t ip4_header_checksum(const packet& datagram, int header_length);
 
 // The start of a header of TCP or UDP.
 struct transport_ports {
@@ -43,6 +44,7 @@ struct transport_ports {
     bool read(byte_reader& in) { return in.u16(src) && in.u16(dst); }
 };
 std::optional<transport_ports> ports_of(const ip4_header& header, const packet& data);
-bool is_udp_to_port(uint16_t port, const ip4_header& header, const packet& data); // and whole
+// False for a fragment.
+bool is_udp_to_port(uint16_t port, const ip4_header& header, const packet& data);
 
 } // namespace tarv_os

@@ -1,4 +1,5 @@
-// The module "ip", the IPv4 stack. It owns its parts, and hands each what is meant for it:
+// The module "ip", the IPv4 stack. It owns the parts of the stack, and passes calls and events to
+// them:
 //
 //     ip NAME 0 LOG SNMP [PPP] /options
 //     NAME ethif ETH0 /addr 192.0.2.1 /mask 255.255.255.0
@@ -96,7 +97,8 @@ private:
     ip4_icmp icmp_{interfaces_, routes_, output_, counters_};
     ip4_groups groups_{interfaces_, output_};
     ip4_net_sockets net_sockets_{*this, interfaces_};
-    ip_layers layers_{the_ip4_layers, *this, *this}; // their sockets leave groups when they end
+    // Its sockets leave their groups at the end, so groups_ must outlive it.
+    ip_layers layers_{the_ip4_layers, *this, *this};
 
     ip4_mib mib_;
     interface_setup setup_{{*this, *this, config_, interfaces_, routes_, layers_, mib_},

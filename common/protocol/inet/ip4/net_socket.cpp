@@ -36,7 +36,7 @@ void ip4_net_socket::on_packet_addr(net_socket_event_packet_addr& e) {
     send_datagram(e.src_addr, e.dst_addr, std::move(e.data));
 }
 
-// A tunnel over a slow link must not push its calls aside.
+// A tunnel over a slow link gets low priority, so that it doesn't disturb calls on that link.
 void ip4_net_socket::send_datagram(const ip_addr& src, const ip_addr& dst, packet data) {
     const netif* interface = interfaces_.at(if_num_);
     const bool tunnel_on_link = protocol_ == ip_protocol::gre && interface && !interface->is_lan();

@@ -1,4 +1,4 @@
-// Raw sockets: datagrams of protocols that the stack doesn't know.
+// Raw sockets, for protocols that the stack itself doesn't handle.
 #pragma once
 
 #include "common/protocol/inet/core/ip_user.h"
@@ -37,7 +37,7 @@ private:
     net_socket_event_bind::filter_function filter_;
 };
 
-// Owns them.
+// Owns the raw sockets.
 class ip4_net_sockets {
 public:
     ip4_net_sockets(ip_api& api, const interface_table& interfaces)

@@ -2,7 +2,7 @@
 
 namespace tarv_os {
 
-constexpr int64_t first_real_date = 946684800; // 2000-01-01; less are seconds since the start
+constexpr int64_t first_real_date = 946684800; // smaller values are seconds since the start
 
 void state_clock::note_change() {
     const int64_t date = kernel::get_date();

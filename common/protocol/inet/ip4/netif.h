@@ -1,4 +1,4 @@
-// A network interface of the IPv4 stack, and what it sees of the stack.
+// A network interface of the IPv4 stack, and the functions that the stack offers to it.
 #pragma once
 
 #include "common/os/mib.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// What a link has learned of its two ends.
+// The addresses that a point-to-point link has negotiated.
 struct link_addresses {
     ip4_addr peer;
     ip4_addr local;
@@ -23,7 +23,7 @@ public:
     virtual void recv(packet datagram, int if_num, link_cast cast) = 0;
     virtual void if_state(int if_num, bool up) = 0;
 
-    // `owner` names the routes.
+    // `owner` identifies the routes that are added.
     virtual void set_dynamic(int if_num, const link_addresses& learned, const char* owner) = 0;
     virtual void clr_dynamic(int if_num, const link_addresses& released) = 0;
     virtual void add_route_list(int if_num, str::view routes, const char* owner) = 0;
@@ -40,12 +40,12 @@ protected:
 
 enum class netif_type : uint8_t { lan, isdn, pppoe, pptp };
 
-// How long an interface has been in its state. The time of a change becomes a date as soon as the
-// clock has one.
+// Measures how long an interface has been in its state. If the device has no date yet, the time of
+// a change is converted to a date later.
 class state_clock {
 public:
-    void note_change();                      // a link does, when it comes up or goes down
-    std::optional<int64_t> date_of_change(); // none while the clock has no date
+    void note_change();                      // called when a link comes up or goes down
+    std::optional<int64_t> date_of_change(); // null while the device has no date
     int64_t seconds_since_change() const;
 
 private:
@@ -60,9 +60,9 @@ public:
 
     virtual void transmit(packet datagram, uint8_t priority, ip4_addr next_hop) = 0;
     virtual bool connected() const = 0;
-    virtual bool route_active() const = 0; // also a link that dials when it is needed
+    virtual bool route_active() const = 0; // also true for a link that dials on demand
     virtual int mtu() const { return 1500; }
-    virtual bool is_outside(ip4_addr) const { return false; } // of the network that is translated
+    virtual bool is_outside(ip4_addr) const { return false; } // the network that NAT translates
 
     virtual const char* state_text() const { return "disabled"; }
     virtual std::string connection_xml() const { return "<conn/>"; }

@@ -30,7 +30,7 @@ void ip4_output::report(ip_alarm cause, int if_num, const datagram& d) {
     errors_.report(cause, if_num, d.header, d.data);
 }
 
-// ---- Which way
+// ---- Routing
 
 void ip4_output::send(const ip_envelope& envelope, packet data) {
     if (ip4_header::plain_size + data.length() > ip_max_length)
@@ -109,7 +109,7 @@ void ip4_output::send_on_link(netif& link, datagram d) {
     }
 }
 
-// ---- Onto the interface
+// ---- Transmission
 
 void ip4_output::send_via(netif& interface, ip4_addr next_hop, datagram d) {
     send_via(interface, next_hop, std::move(d.header), std::move(d.data), d.priority);
@@ -118,7 +118,7 @@ void ip4_output::send_via(netif& interface, ip4_addr next_hop, datagram d) {
 void ip4_output::send_via(netif& interface, ip4_addr next_hop, ip4_header header, packet data,
                           uint8_t priority) {
     if (const int room = interface.mtu() - header.length(); data.length() > room) {
-        // Two of the same size rather than a full one and a crumb.
+        // Prefers two fragments of equal size to a full and a tiny one.
         const int half = static_cast<int>(rounded_up((data.length() + 1) / 2, 8));
         const int size = std::max(std::min(room / 8 * 8, half), 8);
         header.dont_fragment = false;

@@ -1,4 +1,4 @@
-// The way of a datagram out of the device: its header, its interface, and its fragments.
+// Sends datagrams: adds the header, finds the interface, and splits them into fragments.
 #pragma once
 
 #include "common/protocol/inet/ip4/ip4_counters.h"
@@ -19,7 +19,8 @@ public:
         : interfaces_(interfaces), routes_(routes), errors_(errors), input_(input),
           counters_(counters) {}
 
-    // By route a source of 0 is filled in; who names an interface names the source too.
+    // Without an interface, the datagram is sent by route, and a source of 0 is filled in. With an
+    // interface, the caller must set the source.
     void send(const ip_envelope& envelope, packet data);
 
     ip4_header make_header(const ip_envelope& envelope); // with the next identification

@@ -1,4 +1,4 @@
-// The maker of point-to-point links, on devices that have them.
+// Creates point-to-point links, on devices that support them.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -22,13 +22,14 @@ class ppp_factory {
 public:
     virtual ~ppp_factory() = default;
 
-    // Null when it can't be made. The record is valid as long as the stack, and follows its lines.
+    // Null on failure. `config` is valid for the lifetime of the stack, and is updated by new
+    // lines.
     virtual std::unique_ptr<ppp_link> create(int index, const char* name, net_prot& stack,
                                              const pppif_config& config) = 0;
     virtual void configure(arguments stack_options) = 0;
 };
 
-// Null on a device without. `helper` is the instance that the stack's start line names for it.
+// Null on a device without PPP. `helper` is the instance that the stack's start line names for PPP.
 using ppp_factory_function = std::unique_ptr<ppp_factory> (*)(serial& stack, serial* helper);
 inline constinit ppp_factory_function ppp_factory_create = nullptr;
 

@@ -1,4 +1,4 @@
-// Datagrams of which some fragments have come.
+// Reassembles datagrams from their fragments.
 #pragma once
 
 #include "common/protocol/inet/core/piece_list.h"
@@ -23,7 +23,7 @@ struct ip_fq {
 
 class ip4_reassembly {
 public:
-    packet add(const ip4_header& header, packet data); // all data of the datagram, or none yet
+    packet add(const ip4_header& header, packet data); // the complete data, or null
     void second_passes();
 
 private:

@@ -1,4 +1,4 @@
-// Alarms for datagrams that find no way out: for one destination, one a minute.
+// Alarms for datagrams without a usable route, one a minute for each destination.
 #pragma once
 
 #include "common/protocol/inet/ip4/interface_table.h"
@@ -18,7 +18,7 @@ public:
     route_errors(const interface_table& interfaces, ip_log& log)
         : interfaces_(interfaces), log_(log) {}
 
-    // `if_num` is what the sender asked for.
+    // `if_num` is the interface that the sender requested.
     void report(ip_alarm cause, int if_num, const ip4_header& header, const packet& data);
     void second_passes() { ++seconds_; }
 

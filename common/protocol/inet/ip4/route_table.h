@@ -1,4 +1,4 @@
-// By which interface, and to which host on it, a datagram leaves.
+// Selects the interface and the next hop of datagrams.
 #pragma once
 
 #include "common/protocol/inet/ip4/interface_table.h"
@@ -10,9 +10,9 @@ namespace tarv_os {
 struct ip_route {
     MEM_CLASS(ip_route, "ip_route")
 
-    ip4_addr destination; // as it was given; 0: a default route
+    ip4_addr destination; // as configured; 0: a default route
     ip4_addr mask;
-    ip4_addr gateway; // 0: on the link; all ones: to all on the link
+    ip4_addr gateway; // 0: on the link; all ones: link broadcast
     uint16_t metric = 0;
     int if_num = 0;
     std::string owner;
@@ -29,14 +29,14 @@ class route_table {
 public:
     explicit route_table(const interface_table& interfaces) : interfaces_(interfaces) {}
 
-    void add(ip_route route);                             // unless its owner has it already
+    void add(ip_route route); // does nothing if its owner already has it
     void remove(ip4_addr net, ip4_addr mask, int if_num); // the first such
     void remove_owned_by(std::string_view owner);
 
-    // The most special route by an interface that can be used; it is valid until the table changes.
+    // The most specific route by a usable interface. It is valid until the table changes.
     struct match {
         const ip_route* route = nullptr;
-        bool skipped = false; // there was one by an interface that can't
+        bool skipped = false; // a route by an unusable interface exists
 
         explicit operator bool() const { return route != nullptr; }
         const ip_route* operator->() const { return route; }
@@ -45,9 +45,9 @@ public:
     const ip_route* find_gateway(ip4_addr destination, int if_num) const;
     const ip_route* default_route() const; // the one in use
 
-    std::vector<const ip_route*> all() const; // in the order in which they are tried
+    std::vector<const ip_route*> all() const; // in the order of preference
 
-    // For the MIB: the first destination above one, or of all, and the route that is shown for one.
+    // For the MIB: the next destination, or the first without `after`, and the route shown for it.
     std::optional<ip4_addr> next_destination(std::optional<ip4_addr> after) const;
     const ip_route* route_to(ip4_addr destination) const;
 
@@ -63,7 +63,8 @@ private:
 
     const interface_table& interfaces_;
     std::map<ip4_addr, same_mask, std::greater<>> by_mask_;
-    // Those of LANs first, then of links, each by falling index and rising gateway.
+    // LANs first, then point-to-point links; each by descending interface index and ascending
+    // gateway.
     std::vector<std::unique_ptr<ip_route>> defaults_;
     std::map<ip4_addr, std::unique_ptr<ip_route_lex>> destinations_;
 };

@@ -1,4 +1,4 @@
-// The sockets of the IPv6 stack that ping.
+// The sockets of the IPv6 stack for pings.
 #pragma once
 
 #include "common/protocol/inet/ip6/ip6_api.h"
@@ -15,7 +15,7 @@ public:
 
     icmp_socket(ip6_api& stack, const char* name, module_entity* owner, bool traced);
 
-    bool asked(const icmp_header& echo) const; // with its last request
+    bool asked(const icmp_header& echo) const; // true if `echo` is its last request
     void on_reply(const icmp_header& echo, packet data);
     void on_time_exceeded(const icmp_header& echo, const ip_addr& router);
 
@@ -30,14 +30,15 @@ private:
     uint16_t sequence_ = 0;
 };
 
-// Owns them.
+// Owns the ICMP sockets.
 class icmp_layer {
 public:
     MEM_CLASS(icmp_layer, "icmp_layer")
 
     socket& create_socket(ip6_api& stack, const char* name, module_entity* owner, bool traced);
     void close_socket(const serial* closing);
-    void look_at(const ip6_header& header, packet message); // before the interface does
+    // Called before the interface handles the message.
+    void look_at(const ip6_header& header, packet message);
 
 private:
     std::list<std::unique_ptr<icmp_socket>> sockets_;

@@ -1,4 +1,5 @@
-// The module "ip6", the IPv6 stack. It owns its parts, and hands each what is meant for it:
+// The module "ip6", the IPv6 stack. It owns the parts of the stack, and passes calls and events to
+// them:
 //
 //     ip6 NAME 0 [LOG] /options
 //     NAME ethif ETH0 /mode static /addr 2001:db8::5/64 /gw 2001:db8::1
@@ -17,7 +18,7 @@ namespace tarv_os {
 struct tcp_event_out;
 class ip6;
 
-// What the stack's users see; all that they send to it goes to the module.
+// The provider that the stack's users see. It passes their events on to the module.
 class ip6_socket_provider final : public socket_provider {
 public:
     ip6_socket_provider(ip6& module, ip_layers& layers, icmp_layer& icmp, ip6_api& stack);

@@ -1,4 +1,4 @@
-// What the bits of an IPv6 address say (RFC 4291).
+// Kinds, prefixes and construction of IPv6 addresses (RFC 4291).
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -24,11 +24,13 @@ bool ip6_is_link_local(const ip_addr& address);
 
 ip_addr ip6_masked(const ip_addr& address, int prefix_length);
 int ip6_common_prefix(const ip_addr& a, const ip_addr& b);
-ip_addr ip6_with_interface_id(const ip_addr& prefix, const mac_addr& mac); // behind 64 bits of it
+// The first 64 bits of `prefix`, followed by an interface id made from the MAC.
+ip_addr ip6_with_interface_id(const ip_addr& prefix, const mac_addr& mac);
 ip_addr ip6_solicited_node(const ip_addr& address);
-mac_addr ip6_multicast_mac(const ip_addr& group); // where Ethernet carries what is sent to it
+mac_addr ip6_multicast_mac(const ip_addr& group); // the Ethernet address of a group
 
-// Of the addresses that it is offered, the first of those most like the destination.
+// Chooses the address with the longest prefix in common with the destination; on a tie, the first.
+// An address without any common bit gives way to every later one.
 class ip6_source_choice {
 public:
     explicit ip6_source_choice(const ip_addr& destination) : destination_(destination) {}

@@ -1,4 +1,4 @@
-// What interfaces and ICMP sockets see of the IPv6 stack.
+// The interface of the IPv6 stack for network interfaces and ICMP sockets.
 #pragma once
 
 #include "common/protocol/inet/core/ip_api.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class ip6_api {
 public:
-    // Gives it the next index. It stays until the stack ends.
+    // Assigns the next index. The interface stays until the stack ends.
     virtual void attach_netif(ip6_netif& interface) = 0;
     virtual ip6_routes& routes() = 0;
 

@@ -21,7 +21,7 @@ ip6_ethif::ip6_ethif(modular& owner, arguments args, ip6_api& stack, ethernet_if
     mac_ = access_->get_mac_addr();
 }
 
-// ---- Its line
+// ---- Configuration
 
 bool ip6_ethif::cmd(bool is_new, arguments options) {
     parse(options);

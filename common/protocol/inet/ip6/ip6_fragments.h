@@ -1,4 +1,4 @@
-// Packets of which some fragments have come (RFC 8200, section 4.5).
+// Reassembles packets from their fragments (RFC 8200, section 4.5).
 #pragma once
 
 #include "common/protocol/inet/ip6/ip6_netif.h"
@@ -21,7 +21,7 @@ struct ip6_fragment_header {
     void write(byte_writer& out) const;
 };
 
-// A packet on its way up.
+// A received packet.
 struct ip6_packet {
     ip6_netif* from;
     ip6_header header;
@@ -30,7 +30,7 @@ struct ip6_packet {
 
 struct ip6_packet_fragment {
     MEM_CLASS(ip6_packet_fragment, "ip6_packet_fragment")
-    ip6_netif* from;   // both as the fragment that came first had them
+    ip6_netif* from;   // both from the fragment that arrived first
     ip6_header header; // its next header is that of the fragment header
     uint32_t identification = 0;
     uint32_t received = 0;           // a time stamp
@@ -40,7 +40,7 @@ struct ip6_packet_fragment {
 
 class ip6_fragments {
 public:
-    // The whole packet, when this was the fragment that it lacked.
+    // Returns the whole packet if this was the last missing fragment.
     std::optional<ip6_packet> add(ip6_packet fragment, const ip6_fragment_header& place);
     void expire();
     void dump() const;

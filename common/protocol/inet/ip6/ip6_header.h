@@ -1,4 +1,4 @@
-// The header of a packet (RFC 8200, section 3), which travels beside its data inside the stack.
+// The header of a packet (RFC 8200, section 3). Inside the stack, it is separate from the data.
 #pragma once
 
 #include "common/lib/format.h"

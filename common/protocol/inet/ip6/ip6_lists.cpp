@@ -48,7 +48,7 @@ std::vector<ip6_list_entry> read_ip6_route_list(str::view text) {
 
 // ---- Forms
 
-// Joins what `item` makes of each row's two fields.
+// Calls `item` with the two fields of each row, and joins the results.
 template <class Item>
 static std::string list_of_rows(arguments fields, const char* first, const char* second,
                                 Item item) {
@@ -78,7 +78,7 @@ std::string ip6_route_list_of_form(arguments fields) {
     return list_of_rows(fields, "/r-a-", "/r-g-", [](str::view prefix, str::view gateway) {
         const str::ip_text net = read_with_prefix(prefix), via = str::to_ip(gateway);
         const bool is_wrong = (!net && !prefix.empty()) || (!via && !gateway.empty());
-        return !is_wrong && (net || via) // a net that is mistyped makes no default route
+        return !is_wrong && (net || via) // a mistyped net must not become a default route
                    ? lib_string("%a/%i@%a", net.address, net ? net.prefix : 0, via.address)
                    : "";
     });

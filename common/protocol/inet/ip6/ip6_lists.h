@@ -1,4 +1,4 @@
-// The static addresses and routes of an interface, as its options and its form have them.
+// The static addresses and routes of an interface, in the formats of its options and its form.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -12,12 +12,13 @@ struct ip6_list_entry {
     ip_addr gateway; // of a route
 };
 
-// "2001:db8::10/64,..." and "2001:db8:1::/48@fe80::1,...": up to ten. One item that is wrong makes
-// the whole list empty.
+// "2001:db8::10/64,..." and "2001:db8:1::/48@fe80::1,...", with at most ten items. One invalid item
+// makes the whole list empty.
 std::vector<ip6_list_entry> read_ip6_addr_list(str::view text);
 std::vector<ip6_list_entry> read_ip6_route_list(str::view text);
 
-// From the fields "/a-a-N" and "/a-p-N", or "/r-a-N" and "/r-g-N". The row for a new one is 0.
+// Build a list from the fields "/a-a-N" and "/a-p-N", or "/r-a-N" and "/r-g-N". Row 0 is for a new
+// item.
 std::string ip6_addr_list_of_form(arguments fields);
 std::string ip6_route_list_of_form(arguments fields);
 

@@ -8,19 +8,19 @@
 
 namespace tarv_os {
 
-// What a sender says of a packet; they combine.
+// The sender's marks on a packet, which can be combined.
 namespace ip6_mark {
 enum : uint8_t {
-    one_interface = 1, // a multicast doesn't go out on all
+    one_interface = 1, // a multicast isn't sent on all interfaces
     traceable = 2,
-    discovery = 4, // it is no reason to look for a neighbour
+    discovery = 4, // doesn't trigger neighbour discovery
     of_icmp = one_interface | traceable,
     of_discovery = of_icmp | discovery,
 };
 }
 
 constexpr int ip6_smallest_mtu = 1280; // of any link (RFC 8200, section 5)
-constexpr int ip6_ethernet_mtu = 1500; // the greatest that a router may tell (RFC 2464, section 2)
+constexpr int ip6_ethernet_mtu = 1500; // largest in advertisements (RFC 2464, section 2)
 
 // RFC 4861, sections 6.2.1, 6.3.2 and 10.
 struct ip6_link_parameters {
@@ -48,7 +48,8 @@ struct ip6_link_parameters {
 
 enum class ip6_netif_type : uint8_t { loopback, ethernet, tunnel };
 
-// Link-local; given; made from a given prefix; and two made from advertised ones.
+// A link-local address, a configured one, one made from a configured prefix, and two made from
+// advertised prefixes.
 constexpr int ip6_address_slots = 5;
 
 class ip6_netif {
@@ -61,30 +62,30 @@ public:
     virtual const char* if_name() const = 0;
     virtual ip6_netif_type type() const = 0;
     virtual std::optional<ip_addr> select_source(const ip_addr& dst) const = 0;
-    // The same in a moment, when new addresses are known to be unique.
+    // The source once the tentative addresses have proved to be unique.
     virtual std::optional<ip_addr> coming_source(const ip_addr& dst) const {
         return select_source(dst);
     }
     virtual ip_addr address(int slot) const = 0; // unspecified for none
 
-    // A whole packet; false when it isn't taken.
+    // Sends a whole packet. False if it isn't accepted.
     virtual bool output(const ip_addr& src, const ip_addr& next_hop, packet whole,
                         uint8_t marks) = 0;
 
     virtual void icmp_in(const ip6_header& header, packet message) = 0;
-    // True when it has answered a solicitation for an address that lies elsewhere.
+    // True if it has answered a neighbour solicitation for an address on another link.
     virtual bool answer_as_proxy(const ip6_header&, const packet& /*message*/) { return false; }
-    // To the sender of the packet.
+    // Sends an error to the sender of the packet.
     virtual void send_error(const icmp_header& error, const ip6_header& about, packet data) = 0;
     virtual void send_redirect(const ip_addr& /*gateway*/, const ip6_header&, packet) {}
 
     virtual std::string xml_state() const { return {}; }
 
-    int mtu() const { // no more than a packet can fill
+    int mtu() const { // limited by the length of a packet
         return static_cast<int>(std::min(parameters.link_mtu, 0xffffu + ip6_header::size));
     }
 
-    int index = 0; // the stack gives it
+    int index = 0; // assigned by the stack
     ip6_link_parameters parameters;
     struct {
         uint32_t received = 0;

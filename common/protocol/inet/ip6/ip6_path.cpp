@@ -13,7 +13,7 @@ constexpr size_t most_interfaces = 64;
 constexpr int most_headers = 8;
 constexpr uint8_t no_next_header = 59;
 
-// Hop-by-hop options, routing and destination options, which this stack passes over.
+// Hop-by-hop options, routing and destination options, which this stack skips.
 struct extension_header {
     static constexpr int size = 2;
     uint8_t next_header = 0;
@@ -26,8 +26,8 @@ struct extension_header {
     int length() const { return 8 * (further_units + 1); }
 };
 
-// The links behind a gateway may carry less than ours, and nobody listens to routers that say so
-// (RFC 8201, section 4).
+// Links beyond a gateway may have a smaller MTU than ours. The stack ignores reports about that
+// from routers, so it uses the smallest MTU (RFC 8201, section 4).
 int mtu_towards(const ip6_netif& link, bool by_gateway) {
     return by_gateway ? std::min(link.mtu(), ip6_smallest_mtu) : link.mtu();
 }
@@ -65,7 +65,7 @@ std::optional<ip_route_info> ip6_path::rt_info(const ip_addr& dst, rt_wanted wan
         std::optional<ip_addr> source = by.select_source(dst);
         if (!source) {
             ip6_source_choice choice(dst);
-            for (const ip6_netif* other : interfaces_) // the loopback would name the destination
+            for (const ip6_netif* other : interfaces_) // the loopback would return the destination
                 if (const auto offered =
                         other->index && other != &by ? other->select_source(dst) : std::nullopt)
                     choice.offer(*offered);
@@ -80,15 +80,15 @@ std::optional<ip_route_info> ip6_path::rt_info(const ip_addr& dst, rt_wanted wan
     return info;
 }
 
-// ---- In
+// ---- Incoming packets
 
 void ip6_path::discard(ip6_netif& from) {
     debug::printf("ip6:error:discard message");
     ++from.counters.errors;
 }
 
-// Those who trust the device itself rely on it that no link brings a packet from one of its
-// addresses, nor one to the loopback address.
+// Refuses packets from a link that claim to come from one of our own addresses, or go to the
+// loopback address: some services trust the device itself.
 bool ip6_path::has_possible_addresses(const ip6_header& header, const ip6_netif& from) const {
     const auto is_own = [&](const ip_addr& address) { return routes_.find({address, 128}); };
     return !ip_addr_is_v4_mapped(header.src) && !ip_addr_is_v4_mapped(header.dst) &&
@@ -191,7 +191,7 @@ void ip6_path::deliver_to_protocol(ip6_packet in) {
     }
 }
 
-// ---- Out
+// ---- Outgoing packets
 
 bool ip6_path::send(const ip_envelope& envelope, packet data, uint8_t marks) {
     if (data.length() > ip_max_length)

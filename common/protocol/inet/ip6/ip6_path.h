@@ -1,4 +1,4 @@
-// The ways of a packet through the IPv6 stack: up to a protocol, on to another host, and out.
+// The path of packets through the IPv6 stack: delivery to a protocol, forwarding, and sending.
 #pragma once
 
 #include "common/protocol/inet/core/ip_user.h"

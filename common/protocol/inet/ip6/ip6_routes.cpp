@@ -40,7 +40,7 @@ int ip6_routes::rank_of(const ip6_route& route) {
     return route.prefix_length + (route.kind_of() == ip6_route::kind::host);
 }
 
-// Of equal nets the oldest counts, of default routes the newest.
+// Of equal nets, the oldest route is used; of default routes, the newest.
 const ip6_route* ip6_routes::lookup(const ip_addr& destination) const {
     for (const auto& [rank, routes] : routes_) {
         if (!rank && !routes.empty())

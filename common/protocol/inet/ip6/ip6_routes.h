@@ -1,4 +1,4 @@
-// By which interface a packet leaves. A route to interface 0 marks an address of the device.
+// Selects the interface for a packet. A route to interface 0 marks an address of the device.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -23,8 +23,8 @@ struct ip6_route {
     int if_num = 0;
     uint32_t flags = 0;
     uint32_t expiry = 0; // in seconds of uptime; 0: never
-    uint32_t id = 0;     // the table gives it
-    int users = 1;       // of an address of the device: interfaces may share a group
+    uint32_t id = 0;     // assigned by the table
+    int users = 1;       // interfaces that use an address of the device, as they may share a group
 
     kind kind_of() const;
     bool has_gateway() const { return !ip_addr_is_unspecified(gateway); }
@@ -32,20 +32,21 @@ struct ip6_route {
     std::string str() const;
 };
 
-// What it hands out is valid until that route is removed.
+// Returned routes are valid until they are removed.
 class ip6_routes {
 public:
     const ip6_route* lookup(const ip_addr& destination) const;
-    // The one that is like this in destination, length, gateway and interface, and shares one of
-    // its flags if it has any.
+    // The route with the same destination, length, gateway and interface. If `like` has flags, the
+    // route must share one of them.
     ip6_route* find(const ip6_route& like) const;
 
-    void add(ip6_route route); // unless it is found
+    void add(ip6_route route); // unless find() finds it
     void remove(const ip6_route& like);
     void remove_interface(int if_num);
     void expire();
 
-    // Those of the device, the nets from the longest prefix down, the default routes.
+    // First the addresses of the device, then nets by descending prefix length, then default
+    // routes.
     std::vector<const ip6_route*> all() const;
 
 private:

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// ---- Which address to tell a peer
+// ---- The local address to tell a peer
 
 static ip_addr address_in_scope(const ip6_netif& interface, int scope) {
     for (int slot = 0; slot < ip6_address_slots; ++slot)
@@ -22,7 +22,8 @@ static void find_address_towards(const ip6_path& path, const ip_addr& peer,
         const ip6_netif& interface = *path.interface(route->if_num);
         result.if_num = interface.index;
         result.if_name = str::to_id8(interface.if_name());
-        result.addr = interface.coming_source(peer).value_or(ip_addr{}); // it may last for a call
+        // Includes tentative addresses: the result may be used for a whole call.
+        result.addr = interface.coming_source(peer).value_or(ip_addr{});
     } else if (route && !ip_addr_is_loopback(peer)) {
         result.addr = peer;
         result.mask.bytes.fill(0xff);

@@ -1,4 +1,4 @@
-// What the IPv6 stack tells of its interfaces and routes.
+// Reports about the interfaces and routes of the IPv6 stack.
 #pragma once
 
 #include "common/protocol/inet/ip6/ip6_path.h"

@@ -1,4 +1,4 @@
-// The debug lines of all IPv6 code.
+// Debug output of the IPv6 code.
 #pragma once
 
 #include "common/os/debug.h"
@@ -11,10 +11,10 @@ struct ip6_trace_switches {
 };
 inline constinit ip6_trace_switches the_ip6_trace;
 
-// A macro, since some of the values would ask the kernel for the time.
+// A macro, so that arguments that ask the kernel for the time are evaluated only while tracing.
 #define IP6_TRACE(...) (the_ip6_trace.lines ? debug::printf(__VA_ARGS__) : void())
 
-// What can't be done, by a number that stays the same from version to version.
+// Reports a failure by a number that stays the same in all versions.
 inline void ip6_trace_failure(const char* part, int number) {
     IP6_TRACE("ip6:err %s,%i", lib_string("common/protocol/inet/ip6/%s", part), number);
 }

@@ -1,4 +1,4 @@
-// What a segment does to a connection (RFC 793, section 3.9).
+// Handles the segments that a connection receives (RFC 793, section 3.9).
 #include "common/os/kernel.h"
 #include "common/protocol/inet/tcp/tcp_layer.h"
 #include "common/protocol/inet/tcp/tcp_socket.h"
@@ -8,7 +8,8 @@ namespace tarv_os {
 constexpr uint32_t fin_wait2_ticks = 60 * ticks_per_second;
 constexpr uint32_t time_wait_ticks = 30 * ticks_per_second;
 
-// RFC 1122, section 4.2.2.13. A repeated SYN of the old connection has an old number.
+// A SYN may replace a connection that only lingers (RFC 1122, section 4.2.2.13). If its sequence
+// number is old, it is a retransmission of that connection's SYN.
 bool tcp_socket::gives_way_to(const tcp_header& syn) const {
     return released_ &&
            (state_ == tcp_state::closed || (syn.syn && !syn.ack && syn.seq > receiver_.next()));
@@ -62,12 +63,12 @@ void tcp_socket::input_syn_sent(tcp_segment& segment) {
     take_ack(segment);
     take_data(segment);
     if (sender_.syn_pending())
-        return enter(tcp_state::syn_received); // both have opened at once
+        return enter(tcp_state::syn_received); // simultaneous open
     establish();
     start_keep_alive();
 }
 
-// Only who has seen our SYN knows its number.
+// Only a peer that has received our SYN can acknowledge its number.
 void tcp_socket::input_syn_received(tcp_segment& segment) {
     if (!segment.ack)
         return;
@@ -121,7 +122,7 @@ void tcp_socket::establish() {
         send_bound(socket_event_connect_complete{});
 }
 
-// Where the two FINs have brought it.
+// Enters the state that follows from the FINs of both sides.
 void tcp_socket::take_next_step() {
     const bool theirs = receiver_.has_fin(), ours = sender_.fin_acknowledged();
     if (state_ == tcp_state::last_ack && ours) {

@@ -89,7 +89,7 @@ void tcp_layer::enter(tcp_socket& socket) {
     table.enter(socket);
 }
 
-// Anybody can open and close connections as fast as he likes.
+// Limits lingering connections, because any peer can open and close them quickly.
 void tcp_layer::let_linger(tcp_socket& socket) {
     constexpr size_t most_lingering = 4096;
     lingering_.put_tail(socket);
@@ -105,7 +105,7 @@ void tcp_layer::address_removed(const ip_addr& address) {
             static_cast<tcp_socket*>(socket)->abort(socket_event_shutdown::lost);
 }
 
-// ---- Segments that come in
+// ---- Incoming segments
 
 tcp_socket* tcp_layer::connection_for(const ip_arrival& arrival, const socket_key& ends) const {
     socket_key on_interface = ends;
@@ -153,7 +153,7 @@ void tcp_layer::data_in(const ip_arrival& arrival, packet data) {
     refuse(ends, segment);
 }
 
-// ---- Segments that leave
+// ---- Outgoing segments
 
 packet tcp_layer::encode(const socket_key& ends, tcp_segment segment) const {
     segment.src_port = ends.local_port;

@@ -1,7 +1,7 @@
-// The stream layer of an IP stack: its ports, and which socket gets a segment.
+// The TCP layer of an IP stack. It assigns ports, and passes segments to their sockets.
 //
-// A tcp_socket is one connection, made of a tcp_sender and a tcp_receiver, or has a tcp_listener at
-// work. Only tcp_segment sees the bytes of a header.
+// A tcp_socket is either one connection, with a tcp_sender and a tcp_receiver, or listens with a
+// tcp_listener. Only tcp_segment handles the bytes of a header.
 #pragma once
 
 #include "common/lib/list.h"
@@ -52,10 +52,10 @@ public:
     const tcp_settings& settings() const { return settings_; }
     tcp_mib& mib() { return mib_; }
     uint16_t choose_port(const tcp_socket& socket); // 0 when none is free
-    void enter(tcp_socket& socket);                 // it stays out when its key is in use
+    void enter(tcp_socket& socket);                 // does nothing if its key is in use
     void transmit(const tcp_socket& socket, tcp_segment segment);
     void refuse(const socket_key& ends, const tcp_segment& segment);
-    void let_linger(tcp_socket& socket); // nobody else has it any more
+    void let_linger(tcp_socket& socket); // its user has closed it
     void log(tcp_socket& socket, const char* what, const socket_key& ends);
 
 private:

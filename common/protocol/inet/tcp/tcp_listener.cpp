@@ -8,7 +8,7 @@ namespace tarv_os {
 
 void tcp_listener::cancel() {
     listening_ = false;
-    pending_.resize(offered_ ? 1 : 0); // their peers will ask again, and be refused
+    pending_.resize(offered_ ? 1 : 0); // the other peers will ask again, and be refused
 }
 
 void tcp_listener::queue(tcp_data request) {

@@ -1,4 +1,4 @@
-// The requests that wait at a listening socket, whose user is offered one at a time.
+// The connection requests that wait at a listening socket. Its user is offered one at a time.
 #pragma once
 
 #include "common/protocol/inet/core/socket_table.h"
@@ -23,12 +23,13 @@ public:
     tcp_listener(tcp_layer& layer, tcp_socket& socket) : layer_(layer), socket_(socket) {}
 
     void start() { listening_ = true; }
-    void cancel(); // what is on offer can still be answered
+    void cancel(); // the request on offer can still be answered
     bool is_listening() const { return listening_; }
 
     void queue(tcp_data request);
     bool has_offer() const { return offered_; }
-    // Null refuses. The taker answers the peer at once, or when it gets an accept of its own.
+    // Null refuses. Otherwise the taker answers the peer at once, or when it gets its own
+    // SOCKET_ACCEPT.
     enum class reply : uint8_t { now, later };
     void answer_offer(tcp_socket* taker, reply when);
 

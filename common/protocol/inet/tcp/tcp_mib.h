@@ -28,7 +28,7 @@ public:
     void count_reset();
     void count_step(tcp_state from, tcp_state to);
 
-    void register_mib(serial& agent, serial& stack) const; // the table
+    void register_mib(serial& agent, serial& stack) const; // only the table
     std::optional<mib_binding> lookup(const mib_request& request) const;
 
 private:

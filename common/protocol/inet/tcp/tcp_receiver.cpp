@@ -5,7 +5,8 @@
 namespace tarv_os {
 
 constexpr int growth_worth_an_update = 4000;
-constexpr size_t most_pieces = 100; // behind gaps; further ones will come again
+// Limits the pieces after gaps. Further ones are dropped, and will be retransmitted.
+constexpr size_t most_pieces = 100;
 
 void tcp_receiver::take_syn(const tcp_header& syn) {
     has_syn_ = true;
@@ -42,7 +43,7 @@ bool tcp_receiver::take(tcp_segment& segment) {
     rcv_nxt_ += data.length();
     join_piece(buffer_, std::move(data));
 
-    // One that comes early will come again.
+    // A FIN that arrives early is ignored, and will be retransmitted.
     if (segment.fin && in_order && end == rcv_nxt_) {
         has_fin_ = true;
         rcv_nxt_ += 1;

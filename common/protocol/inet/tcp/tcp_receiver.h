@@ -1,4 +1,5 @@
-// The receiving half of a connection: it puts data in order, and keeps it until the user asks.
+// The receiving half of a connection. It puts data in order, and keeps it until the user requests
+// it.
 #pragma once
 
 #include "common/protocol/inet/core/piece_list.h"
@@ -7,7 +8,7 @@
 
 namespace tarv_os {
 
-// Data behind a gap.
+// Data after a gap.
 struct tcp_fragment {
     MEM_CLASS(tcp_fragment, "tcp_fragment")
     packet data;
@@ -19,16 +20,16 @@ public:
 
     void take_syn(const tcp_header& syn);
     bool is_acceptable(const tcp_segment& segment) const; // RFC 793, section 3.3
-    bool take(tcp_segment& segment); // its data and FIN; true when they are to be acknowledged
+    bool take(tcp_segment& segment); // accepts data and FIN; true if they must be acknowledged
     void discard();
 
     void request(const socket_event_recv& wanted) { request_ = wanted; } // replaces the last
     std::optional<socket_event_recv_result> answer_request();
 
-    // For a segment that leaves. Once the connection stands, no window is offered that is smaller
-    // than a segment (RFC 1122, section 4.2.3.3), and none is taken back.
+    // Returns the window for an outgoing segment. On an established connection, it is 0 if there is
+    // less room than for a segment (RFC 1122, section 4.2.3.3), and its end never moves back.
     uint16_t advertise(std::optional<int> smallest);
-    bool window_has_grown() const; // by so much that the peer should hear of it
+    bool window_has_grown() const; // enough to send the peer an update
 
     bool has_syn() const { return has_syn_; }
     bool has_fin() const { return has_fin_; }
@@ -47,7 +48,7 @@ private:
     tcp_seq advertised_edge_;
     int advertised_ = 0;
     bool has_syn_ = false;
-    bool has_fin_ = false; // and all before it
+    bool has_fin_ = false; // received, with all data before it
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// A segment of TCP (RFC 793, section 3.1), and the numbers that count its bytes.
+// A segment of TCP (RFC 793, section 3.1), and its sequence numbers.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Sequence numbers wrap around; of two the later is less than half the circle ahead.
+// Sequence numbers wrap around. The later of two is less than half the range ahead.
 struct tcp_seq {
     uint32_t value = 0;
 
@@ -41,7 +41,7 @@ struct tcp_header {
     uint16_t window = 0;
     uint16_t checksum = 0;
     std::optional<int> max_segment_size; // only with SYN
-    int length = plain_size;             // as it was read
+    int length = plain_size;             // as received
 
     bool read(byte_reader& in);
     void write(byte_writer& out) const;
@@ -53,8 +53,8 @@ struct tcp_segment : tcp_header {
     int sequence_length() const { return data.length() + syn + fin; }
 };
 
-// The answer to a segment that has no place here. `counted` is how many of its sequence numbers
-// the reset acknowledges, if it can't take its own from the segment.
+// The reset that answers an unacceptable segment. If the segment has no ACK, the reset acknowledges
+// `counted` of its sequence numbers.
 tcp_segment tcp_reset_for(const tcp_segment& segment, int counted);
 
 } // namespace tarv_os

@@ -26,7 +26,7 @@ void tcp_sender::append(packet data) {
         link_.has_room();
 }
 
-// ---- What comes back
+// ---- Acknowledgements and windows
 
 void tcp_sender::take_syn(const tcp_header& syn) {
     snd_wnd_ = syn.window;
@@ -102,7 +102,7 @@ void tcp_sender::output() {
     case state::send:
     case state::send_with_timer:
         return send_new();
-    case state::persist: // a busy user must not put the next probe off
+    case state::persist: // sending by the user must not delay the next probe
         return send_segment(link::sending::again);
     case state::silent:
     case state::retransmitting:
@@ -153,9 +153,10 @@ void tcp_sender::await_window() {
     timers_.persist.start(persist_timeout_ = rto_);
 }
 
-// The peer's window is closed. An old sequence number makes it answer, in case its update was lost.
-// One that answers may keep it closed for ever (RFC 1122, section 4.2.2.17). Once the wait is at
-// its longest, silence counts like that after a retransmission, or the user would never hear.
+// Probes a closed window, in case the peer's update was lost. The old sequence number makes the
+// peer answer. A peer that answers may keep its window closed forever (RFC 1122, section 4.2.2.17).
+// Once the interval is at its longest, unanswered probes are counted like retransmissions, or the
+// user would never be notified of a lost peer.
 void tcp_sender::probe() {
     if (persist_timeout_ == longest_persist_wait && ++unanswered_probes_ > most_retransmissions)
         return link_.peer_is_lost();
@@ -168,10 +169,10 @@ void tcp_sender::probe() {
 }
 
 void tcp_sender::retransmit() {
-    const bool is_loss = snd_wnd_ || syn_pending_; // else the peer has taken its window back
+    const bool is_loss = snd_wnd_ || syn_pending_; // else the peer has closed its window again
     if (is_loss && ++timeouts_ > most_retransmissions)
         return link_.peer_is_lost();
-    timers_.stopwatch.stop(); // nobody could tell which of the two is answered
+    timers_.stopwatch.stop(); // an acknowledgement could be for either transmission
     if (!is_loss) {
         await_window();
         return probe();

@@ -1,7 +1,7 @@
-// The sending half of a connection: what leaves when, and what is repeated.
+// The sending half of a connection, with its retransmissions.
 //
-// It knows slow start and congestion avoidance, but no fast retransmit and no Nagle: data leaves as
-// soon as the windows allow, and only a time-out repeats it.
+// It implements slow start and congestion avoidance, but neither fast retransmit nor Nagle's
+// algorithm: data is sent as soon as the windows allow, and retransmitted only after a timeout.
 #pragma once
 
 #include "common/protocol/inet/tcp/tcp_segment.h"
@@ -11,12 +11,12 @@ namespace tarv_os {
 
 class tcp_sender {
 public:
-    // The connection, which adds to each segment what it knows of the other direction.
+    // The connection, which fills in the fields that belong to the receiving half.
     class link {
     public:
         enum class sending : uint8_t { first, again };
         virtual void transmit(tcp_segment segment, sending how) = 0;
-        virtual void transmit_ack(tcp_seq seq) = 0; // beside the flow of data
+        virtual void transmit_ack(tcp_seq seq) = 0; // a segment without data
         virtual bool owes_ack() const = 0;
         virtual void has_room() = 0;
         virtual void peer_is_lost() = 0;
@@ -39,10 +39,10 @@ public:
     void output();
     void timeout(tcp_timer timer);
 
-    // Of received segments. Where the result is true, output() has to follow.
+    // For received segments. If the result is true, output() must follow.
     void take_syn(const tcp_header& syn);
     void limit_segment_size(int size) { segment_size_ = std::min(segment_size_, size); }
-    bool acknowledge(tcp_seq ack); // not beyond next()
+    bool acknowledge(tcp_seq ack); // must not exceed next()
     bool update_window(const tcp_header& segment);
 
     state output_state() const { return state_; }
@@ -68,10 +68,11 @@ private:
 
     link& link_;
     tcp_timers& timers_;
-    const int limit_; // above which the user waits
+    const int limit_; // if more bytes are buffered, the user must wait
     state state_ = state::silent;
 
-    // The bytes from snd_una_ on, in two parts so that no segment walks through what is before it.
+    // The bytes from snd_una_ on. They are separate, so that a new segment needn't skip those in
+    // flight.
     packet in_flight_;
     packet unsent_;
     bool syn_pending_ = false; // not acknowledged; data and FIN wait for that
@@ -86,11 +87,11 @@ private:
     int64_t cwnd_ = 0; // RFC 5681
     int64_t ssthresh_ = tcp_max_window;
 
-    // In ticks; the mean is kept times 8 and the variation times 4.
+    // In ticks. The mean is scaled by 8, the variation by 4.
     int32_t srtt_ = 0;
     int32_t rttvar_ = 0;
     int32_t rto_ = shortest_rto;
-    tcp_seq timed_; // whose round trip the stopwatch measures
+    tcp_seq timed_; // its round trip is being measured
     int timeouts_ = 0;
     int32_t persist_timeout_ = 0;
     int unanswered_probes_ = 0;

@@ -38,9 +38,9 @@ void tcp_socket::enter(tcp_state state) {
     layer_.mib().count_step(std::exchange(state_, state), state);
 }
 
-// ---- Its own end
+// ---- Binding
 
-// Two hosts behind the same interface need no translation.
+// Two hosts on the same interface need no NAT.
 bool tcp_socket::leaves_nat_for(const ip_addr& peer) const {
     const auto own = layer_.api.rt_info(local_addr, rt_wanted::path);
     const auto other = layer_.api.rt_info(peer, rt_wanted::path);
@@ -56,7 +56,7 @@ void tcp_socket::on_bind(socket_event_bind& e) {
     if (binds_by_route(e)) {
         take_source_towards(e.peer_addr);
     } else if (!has_option(socket_option::nat) || ip_addr_is_any(e.peer_addr)) {
-        remote_addr = e.peer_addr; // the only one that it listens to
+        remote_addr = e.peer_addr; // accepts only this peer
     } else if (leaves_nat_for(e.peer_addr)) {
         options &= ~socket_option::nat;
         local_addr = {};
@@ -151,8 +151,8 @@ void tcp_socket::accept(const serial* named, tcp_listener::reply when) {
     }
 }
 
-// Data that comes with the SYN is not acknowledged, and so comes again when the peer has shown that
-// it is who it says.
+// Data that arrives with the SYN is not acknowledged, so the peer retransmits it after the
+// handshake, which proves its address.
 void tcp_socket::take_connection(const tcp_data& request, tcp_listener::reply when) {
     take_ends(request.ends);
     if (request.local_dst)

@@ -1,6 +1,6 @@
 // A stream socket: one connection with its states, or a listener.
 //
-// tcp_socket.cpp has what its user and its timers ask of it, tcp_input.cpp what segments do.
+// tcp_socket.cpp handles events of the user and the timers, tcp_input.cpp received segments.
 #pragma once
 
 #include "common/protocol/inet/core/ip_socket.h"
@@ -23,15 +23,15 @@ public:
 
     void input(tcp_segment segment);
     void take_connection(const tcp_data& request, tcp_listener::reply when);
-    void abort(uint32_t error); // without a word to the peer
+    void abort(uint32_t error); // sends nothing to the peer
 
     tcp_state state() const { return state_; }
     bool only_lingers() const { return released_; }
-    bool gives_way_to(const tcp_header& syn) const; // of a client that comes again from its port
+    bool gives_way_to(const tcp_header& syn) const; // from a client that reuses its port
     tcp_listener& listener() { return listener_; }
 
 private:
-    // ---- The user
+    // ---- Events from the user
     void serial_event(serial* sender, event& e) override;
     void on_connect(socket_event_connect& e);
     void on_bind(socket_event_bind& e);
@@ -56,7 +56,7 @@ private:
     void on_keep_alive_timeout();
     void start_keep_alive();
 
-    // ---- Segments that come in
+    // ---- Incoming segments
     void input_by_state(tcp_segment& segment);
     void input_syn_sent(tcp_segment& segment);
     void input_syn_received(tcp_segment& segment);
@@ -68,7 +68,7 @@ private:
     void enter_time_wait();
     void reset(const tcp_segment& segment);
 
-    // ---- Segments that leave
+    // ---- Outgoing segments
     void open_sender();
     void output();
     void transmit(tcp_segment segment, sending how) override;
@@ -88,15 +88,15 @@ private:
     tcp_receiver receiver_;
     tcp_listener listener_;
 
-    int first_segment_size_ = 0; // before the peer had its say
+    int first_segment_size_ = 0; // before the peer's limit is known
     int missed_probes_ = 0;
     bool passive_ = false;
     bool ack_now_ = false;
-    bool in_input_ = false; // output waits, so that one segment answers all
+    bool in_input_ = false; // output is deferred, so that one segment answers everything
     bool output_deferred_ = false;
     bool shut_down_by_user_ = false;
-    bool down_ = false;     // the user has been told
-    bool released_ = false; // the user has let go
+    bool down_ = false;     // the user has been notified
+    bool released_ = false; // the user has closed the socket
 };
 
 } // namespace tarv_os

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// A socket that is bound or listens stays in init; listen is only what the MIB calls that.
+// A bound or listening socket stays in init, which the MIB reports as listen.
 enum class tcp_state : uint8_t {
     init,
     closed,

@@ -124,7 +124,7 @@ void udp_layer::send_datagram(const udp_socket& socket, socket_key ends, packet 
     ++counters_[out_datagrams];
 }
 
-// Also cuts off what lies behind its length.
+// Checks length and checksum, and cuts off bytes after the length.
 bool udp_layer::is_sound(const ip_arrival& arrival, uint16_t length, uint16_t checksum,
                          packet& data) {
     if (length < udp_header::size || length > data.length())

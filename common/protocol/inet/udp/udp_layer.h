@@ -1,4 +1,4 @@
-// The datagram layer of an IP stack (RFC 768): its ports, and which socket gets a datagram.
+// The UDP layer of an IP stack (RFC 768). It assigns ports, and passes datagrams to their sockets.
 #pragma once
 
 #include "common/protocol/inet/core/mib2.h"
@@ -36,7 +36,7 @@ private:
 
     port_range ports_{lowest_port, highest_port};
     port_range rtp_ports_{lowest_rtp_port, highest_rtp_port};
-    port_range nat_ports_; // kept free for the service that translates addresses
+    port_range nat_ports_; // reserved for the NAT service
     bool rtp_error_ = false;
     bool nat_error_ = false;
 

@@ -25,7 +25,7 @@ void udp_socket::serial_event(serial*, event& e) {
             *this, e);
 }
 
-// ---- Its ends
+// ---- Addresses and ports
 
 void udp_socket::enter_table() {
     if (found_no_port_ || local_port == port_for_sending_only)
@@ -176,7 +176,7 @@ void udp_socket::on_accept(socket_event_accept& e) {
     data_list from_peer;
     for (auto next = queue_.begin(); next != queue_.end();) {
         const auto waiting = next++;
-        peer.if_num = (*waiting)->ends.if_num; // by whichever it came
+        peer.if_num = (*waiting)->ends.if_num; // on any interface
         if ((*waiting)->ends == peer)
             from_peer.splice(from_peer.end(), queue_, waiting);
     }

@@ -1,4 +1,4 @@
-// A datagram socket. One that listens hands each of its peers to a socket of their own.
+// A datagram socket. A listening one passes each peer to a separate socket.
 #pragma once
 
 #include "common/protocol/inet/core/ip_socket.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 class ip_api;
 class udp_layer;
 
-// A datagram that has come in.
+// A received datagram.
 struct udp_data {
     MEM_CLASS(udp_data, "udp_data")
     socket_key ends;
@@ -56,8 +56,8 @@ private:
     void deliver(udp_data datagram);
 
     udp_layer& layer_;
-    ip_api& api_;     // also while the layer ends
-    data_list queue_; // what waits for credits or, at a listener, for an accept
+    ip_api& api_;     // also needed while the layer is being destroyed
+    data_list queue_; // waits for credits or, at a listener, for an accept
     uint32_t credits_ = 0;
     ip_addr group_; // that it has joined
     bool found_no_port_ = false;

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Takes a name off the text, up to the comma behind it.
+// Removes a name from the text, with the comma after it.
 static std::optional<std::string> take_dn_value(std::string_view& rest) {
     const bool quoted = rest.starts_with('"');
     const char end = quoted ? '"' : ',';

@@ -11,7 +11,7 @@ class ldap_replicator;
 class ldap_local_conn final : public ldap_conn {
 public:
     MEM_CLASS(ldap_local_conn, "ldap_local_conn")
-    // The service and the store outlive it.
+    // The service and the store must outlive it.
     ldap_local_conn(ldapapi& service, ldap_store& store, const ldap_conn_config& config);
     ~ldap_local_conn() override;
 

@@ -63,7 +63,7 @@ private:
     std::map<std::string_view, const ldap_entry*> nodes_;
 };
 
-// One search on its way through a context.
+// The execution of one search.
 class search_run {
 public:
     search_run(const naming_context& context, const ldap_query& query)
@@ -74,7 +74,7 @@ public:
 private:
     // An entry's place in the order of the search.
     struct place {
-        std::string_view key; // its value of the attribute that sorts
+        std::string_view key; // value of the attribute to sort by
         std::string_view cn;
     };
     std::string_view sort_attribute() const;
@@ -108,7 +108,7 @@ ldap_event_search_result search_run::run() {
         else
             result_.result = ldap_result::no_such_object;
     } else if (request_.paged && !request_.paged->size) {
-        // The client gives up its paged search: RFC 2696, section 3.
+        // the client abandons its paged search: RFC 2696, section 3
     } else if (str::equal_nocase(sort_attribute(), "cn")) {
         walk_by_cn();
     } else if (str::equal_nocase(sort_attribute(), "usn")) {

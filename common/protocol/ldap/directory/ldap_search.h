@@ -1,4 +1,4 @@
-// Searches in a naming context, for users in the device and for peers on the network alike.
+// Searches in a naming context, for modules in the device and for LDAP clients.
 #pragma once
 
 #include "common/protocol/ldap/directory/naming_context.h"
@@ -6,12 +6,13 @@
 
 namespace tarv_os {
 
-// The entries come in the order of their names unless the query sorts them. The cookie of a page is
-// the place of its last entry in that order, so no change between two pages hides another entry.
+// Returns entries in the order of their names, unless the query sorts them. The cookie of a page is
+// the position of its last entry in that order, so that a change between two pages hides no other
+// entry.
 ldap_event_search_result ldap_search_in(const naming_context& context, const ldap_query& query);
 
-// A notification search, for as long as it lives. Every deletion is reported: the entry that the
-// filter could judge is gone.
+// A notification search that runs for its lifetime. It reports every deletion, because the filter
+// can't be applied to an entry that is gone.
 class ldap_notification {
 public:
     using report = std::function<void(ldap_entry)>;

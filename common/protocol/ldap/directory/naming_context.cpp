@@ -108,7 +108,7 @@ uint32_t naming_context::add_or_replace(const std::string& cn, ldap_mods mods,
     const ldap_entry* now = renewal.guid.empty() ? find(cn) : find_by_guid(renewal.guid);
     if (const uint32_t refused = renewal.renew(now, mods))
         return refused;
-    const bool keeps_name = now && cn == renewal.cn; // which another may have changed
+    const bool keeps_name = now && cn == renewal.cn; // another client may have renamed the entry
     return add_or_replace(keeps_name ? std::string(now->value("cn")) : cn, mods);
 }
 
@@ -140,8 +140,8 @@ void naming_context::clear() {
         remove(std::string(entries_.begin()->first));
 }
 
-// Watchers know entries by their guid: one that keeps it under a new name is only changed, and one
-// whose name goes to another guid is gone.
+// Watchers identify entries by guid. A renamed entry is reported as changed; an entry whose name
+// goes to another guid is reported as deleted.
 void naming_context::store(const std::string& cn, std::string guid, attributes own) {
     if (const ldap_entry* before = find_by_guid(guid))
         erase(*before);

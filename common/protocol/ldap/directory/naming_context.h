@@ -1,4 +1,4 @@
-// The entries of the device: flat naming contexts, in memory.
+// The directory entries of the device, in flat naming contexts in memory.
 #pragma once
 
 #include "common/protocol/ldap/ldap_event.h"
@@ -10,11 +10,12 @@
 
 namespace tarv_os {
 
-// The entries of one PBX. Each begins with `cn`, `guid` and `usn`, which the context keeps itself;
-// `usn` counts the changes. A write gives a result code, and changes nothing unless that is 0.
+// The entries of one PBX. Each begins with `cn`, `guid` and `usn`, which the context maintains
+// itself; `usn` counts the changes. A write returns a result code, and changes nothing unless that
+// is 0.
 class naming_context {
 public:
-    // Without regard to case first, so that the entries that a filter calls equal stand together.
+    // Compares case-insensitively first, so that entries that are equal for a filter are adjacent.
     struct cn_order {
         using is_transparent = void;
         struct any_case {
@@ -26,7 +27,7 @@ public:
     };
     using entry_map = std::map<std::string, ldap_entry, cn_order>;
 
-    // Hears of each entry that changes for as long as it lives. It must not write meanwhile.
+    // Receives each changed entry during its lifetime. The callback must not write to the context.
     class watcher {
     public:
         using function = std::function<void(const ldap_entry&)>;
@@ -54,7 +55,8 @@ public:
     uint32_t add_or_replace(const std::string& cn, const ldap_mods& mods);
     uint32_t add_or_replace(const std::string& cn, ldap_mods mods, const ldap_renewal& renewal);
     uint32_t remove(const std::string& cn);
-    // Another server's entry, in place of those of its cn and of its guid.
+    // Copies the entry of another server. It replaces the entries with the same cn and the same
+    // guid.
     void copy(const ldap_entry& original);
     void clear();
 
@@ -72,12 +74,13 @@ private:
     std::list<watcher::function> watchers_;
 };
 
-// All naming contexts. The instances of `ldapdir` share one store, which ends with the last.
+// All naming contexts. The instances of `ldapdir` share one store, which is deleted with the last
+// one.
 class ldap_store {
 public:
     static std::shared_ptr<ldap_store> of_device();
 
-    naming_context& context(const std::string& name); // made when it is new; valid as the store is
+    naming_context& context(const std::string& name); // created if new; valid as long as the store
 
 private:
     std::map<std::string, naming_context> contexts_;

@@ -1,5 +1,5 @@
-// Elements in the Basic Encoding Rules as LDAP restricts them (RFC 4511, section 5.1), read and
-// written in the order in which they stand. Filters nest, which descriptors can't express.
+// Reads and writes elements in the Basic Encoding Rules, as LDAP restricts them (RFC 4511, section
+// 5.1). It does so step by step, because filters nest, which ASN.1 descriptors can't express.
 #pragma once
 
 #include "common/lib/asn1/ber_header.h"
@@ -20,7 +20,8 @@ constexpr uint16_t context = 0x8000;
 constexpr uint16_t number_bits = 0x1fff;
 } // namespace ldap_tag
 
-// The elements within one. After anything unexpected the stream has failed, and all reads as empty.
+// Reads the elements within an element. After an unexpected one, the stream is marked as failed,
+// and everything reads as empty.
 class ldap_ber_reader {
 public:
     explicit ldap_ber_reader(packet_asn1_in& in) : in_(in), end_(in.position() + in.remaining()) {}
@@ -29,7 +30,7 @@ public:
     uint16_t next_tag() const; // 0 at the end
     void fail() { in_.fail(); }
 
-    // Gives `read` a reader of the next element's content. What that leaves is passed over.
+    // Calls `read` with a reader for the content of the next element, and skips what that leaves.
     template <class Read>
     void within(uint16_t tag, Read read) {
         ldap_ber_reader content(in_, length_of(tag));
@@ -49,7 +50,7 @@ private:
     const int end_;
 };
 
-// Appends to a packet when it ends.
+// Appends to a packet when it is destroyed.
 class ldap_ber_writer {
 public:
     explicit ldap_ber_writer(packet& to) : out_(to) {}

@@ -69,7 +69,7 @@ bool ldap_client_conn::connect() {
 
 void ldap_client_conn::on_message(ldap_message& message) {
     auto* response = std::get_if<ldap_response>(&message.content);
-    if (response && !message.id) // it is going down: RFC 4511, section 4.4.1
+    if (response && !message.id) // the server closes the connection: RFC 4511, section 4.4.1
         return disconnect(response->result ? response->result : ldap_result::unavailable);
     const auto asked = requests_.find(message.id);
     if (asked == requests_.end())
@@ -99,7 +99,7 @@ void ldap_client_conn::on_response(request done, const ldap_response& response) 
                                         .context = done.context});
 }
 
-// A server that owes an answer and says nothing for so long counts as gone.
+// Disconnects from a server that owes an answer and stays silent for too long.
 void ldap_client_conn::watch_server() {
     constexpr uint32_t patience = 30 * ticks_per_second;
     const bool owes_answer =

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Connects at its first request. It binds and searches; it doesn't write.
+// Connects at its first request. It supports binding and searching, but no writing.
 class ldap_client_conn final : public ldap_conn, ldap_link::user {
 public:
     MEM_CLASS(ldap_client_conn, "ldap_client_conn")
@@ -20,7 +20,7 @@ private:
     struct request {
         ldap_operation operation;
         context_t context = 0;
-        bool notification = false; // it has no end to wait for
+        bool notification = false; // it never completes
         uint32_t size_limit = 0;
         std::vector<ldap_entry> entries;
     };
@@ -47,7 +47,7 @@ private:
     const ip_addr addr_;
     const uint16_t port_;
     ldap_link link_;
-    std::map<int32_t, request> requests_; // by the id of their message
+    std::map<int32_t, request> requests_; // by message id
     int32_t last_id_ = 0;
     p_timer patience_{*this};
     bool waiting_ = false;

@@ -9,17 +9,18 @@ namespace tarv_os {
 // The socket is shut down when the link ends.
 class ldap_link {
 public:
-    // Both may close the link, but not destroy it.
+    // Both callbacks may close the link, but must not destroy it.
     class user {
     public:
         virtual void on_message(ldap_message& message) = 0;
-        virtual void on_link_lost(uint32_t reason) = 0; // a result code; it is closed already
+        virtual void on_link_lost(uint32_t reason) = 0; // a result code; the link is already closed
 
     protected:
         ~user() = default;
     };
 
-    // A server reads no request while answers wait, so a peer that doesn't read piles nothing up.
+    // A server reads no requests while answers wait to be sent, so a peer that doesn't read them
+    // can't fill the memory.
     enum class role : uint8_t { client, server };
 
     ldap_link(ldap_transports& transports, user& told, role as)
@@ -33,8 +34,8 @@ public:
     bool is_open() const { return socket_; }
 
     void read_up_to(int length) { longest_ = length; } // longer messages end the link
-    void send(const ldap_message& message);            // waits until the connection stands
-    void on_socket_event(event& e);                    // for the transports
+    void send(const ldap_message& message);            // queued until connected
+    void on_socket_event(event& e);                    // called by the transports
 
 private:
     void proceed();
@@ -45,7 +46,7 @@ private:
     ldap_transports& transports_;
     user& user_;
     const role role_;
-    const serial* key_ = nullptr; // the socket for the transports, even if it has gone meanwhile
+    const serial* key_ = nullptr; // identifies the socket to the transports, even when it is gone
     serial_ptr<socket> socket_;
     packet unsent_;
     packet unread_;

@@ -124,7 +124,7 @@ void write_paged(writer& out, const std::optional<ldap_paged_control>& paged) {
         });
 }
 
-// False for one that means nothing here, or asks for more than the device does.
+// False for a control that doesn't apply here, or asks for more than the device supports.
 bool read_control_value(reader& in, std::string_view oid, ldap_message& message) {
     auto* query = std::get_if<ldap_query>(&message.content);
     auto* response = std::get_if<ldap_response>(&message.content);
@@ -143,7 +143,7 @@ bool read_control_value(reader& in, std::string_view oid, ldap_message& message)
             return true;
         });
     else if (oid == sort_oid && query)
-        value([&](reader& keys) { // one key, with neither a rule nor the reverse order
+        value([&](reader& keys) { // a single key, without matching rule or reverse order
             keys.within(ldap_tag::sequence, [&](reader& key) {
                 if (std::string attribute = key.text(); !key.more())
                     query->request.sort = {std::move(attribute)};
@@ -154,8 +154,8 @@ bool read_control_value(reader& in, std::string_view oid, ldap_message& message)
         });
     else if (oid == persistent_oid && query)
         value([&](reader& fields) {
-            fields.number(); // the kinds of changes: all are told
-            return query->request.notify_search = fields.flag(); // nothing but changes
+            fields.number(); // kinds of changes; all are reported anyway
+            return query->request.notify_search = fields.flag(); // changes only
         });
     return understood;
 }
@@ -200,8 +200,8 @@ void write_search_controls(writer& out, const ldap_event_search& request) {
     if (request.notify_search)
         write_control(out, persistent_oid, [&] {
             out.number(all_changes);
-            out.flag(true);  // nothing but changes
-            out.flag(false); // without their kind
+            out.flag(true);  // changes only
+            out.flag(false); // without the kind of change
         });
 }
 
@@ -212,7 +212,7 @@ void write_content(writer& out, const ldap_query& query) {
         out.number(request.scope, ldap_tag::enumerated);
         out.number(0, ldap_tag::enumerated); // aliases aren't followed
         out.number(request.size_limit);
-        out.number(0); // no limit of time
+        out.number(0); // no time limit
         out.flag(request.attrsonly);
         write_filter(out, query.filter);
         out.within(ldap_tag::sequence, [&] {
@@ -242,7 +242,7 @@ ldap_query read_search(reader& in, bool& unsupported) {
     return query;
 }
 
-// On the wire each attribute stands once, with all its values.
+// In a message, each attribute appears once, with all its values.
 void write_content(writer& out, const ldap_entry& entry) {
     std::vector<std::string_view> written;
     const auto write_attribute = [&](std::string_view name) {
@@ -266,7 +266,7 @@ void write_content(writer& out, const ldap_entry& entry) {
     });
 }
 
-// Each value repeats the name, so a long one could make gigabytes of a message.
+// Each value gets a copy of the name, so a long name could turn a message into gigabytes.
 void read_attribute(reader& in, std::vector<ldap_attribute>& to) {
     constexpr size_t longest_name = 255;
     const std::string name = in.text().substr(0, longest_name);
@@ -355,7 +355,7 @@ void read_content(reader& in, ldap_message& message) {
 
 // ---- The envelope: section 4.1.1
 
-// The length of the message with which a stream begins.
+// Finds the length of the first message in a stream.
 ldap_message::outcome frame(const packet& stream, int longest, int& length) {
     using enum ldap_message::outcome;
     constexpr uint8_t sequence = 0x30, long_form = 0x80;

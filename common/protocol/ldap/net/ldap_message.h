@@ -1,4 +1,4 @@
-// The messages of LDAPv3 (RFC 4511) that binding and searching need, as values.
+// The messages of LDAPv3 (RFC 4511) for binding and searching.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -20,7 +20,7 @@ struct ldap_abandon_request {
     int32_t id = 0;
 };
 
-// The numbers of the operations that have a result. That of each request is one less, but for the
+// The numbers of the results of operations. The number of a request is one less, except for a
 // search.
 enum class ldap_operation : uint8_t {
     bind = 1,
@@ -33,7 +33,7 @@ enum class ldap_operation : uint8_t {
     extended = 24,
 };
 
-struct ldap_other_request { // whose content nobody reads
+struct ldap_other_request { // its content is ignored
     ldap_operation operation = ldap_operation::extended;
 };
 
@@ -41,7 +41,7 @@ struct ldap_response {
     ldap_operation operation = ldap_operation::search;
     uint32_t result = 0;
     std::optional<ldap_paged_control> paged;
-    bool sorted = false; // as was asked for; only written
+    bool sorted = false; // as requested; only written
 };
 
 struct ldap_ignored_message {}; // a reference to another server, or an intermediate response
@@ -50,17 +50,19 @@ struct ldap_message {
     static constexpr int max_length = 1 << 20;
 
     int32_t id = 0;
-    // A query's `notify_search` is the control of the persistent search. Its context, its flags and
-    // the text of its filter don't travel.
+    // A query's `notify_search` is sent as the persistent search control. Its context, its flags
+    // and the text of its filter are not sent.
     std::variant<ldap_bind_request, ldap_unbind_request, ldap_query, ldap_abandon_request,
                  ldap_other_request, ldap_entry, ldap_response, ldap_ignored_message>
         content;
-    // Only read: it demands what the device can't do, by a critical control or an extensible match.
+    // Only set by read(): a critical control or an extensible match asks for what the device
+    // doesn't support.
     bool unsupported = false;
 
     void write(packet& out) const; // appends
 
-    // Takes the first message off the bytes of a connection. A longer one is malformed.
+    // Removes the first message from the bytes of a connection. One that exceeds `longest` is
+    // malformed.
     enum class outcome : uint8_t { complete, incomplete, malformed };
     outcome read(packet& stream, int longest = max_length);
 };

@@ -1,4 +1,4 @@
-// Keeps a naming context of the device a copy of one on a server.
+// Keeps a naming context of the device as a copy of one on a server.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -10,19 +10,19 @@
 
 namespace tarv_os {
 
-// Into the variable "STATUS" of the directory module's instance.
+// Writes the state to the variable "STATUS" of the directory module's instance.
 void ldap_publish_status(const ldapapi& service, ldap_replicator_state state);
 
-// Asks for notifications first and then copies page by page, so nothing that changes meanwhile is
-// missed. What the server lacks is deleted only after the last page.
+// Requests notifications first and then copies page by page, so that no change is missed. Entries
+// that the server doesn't have are deleted only after the last page.
 class ldap_replicator final : public serial {
 public:
     MEM_CLASS(ldap_replicator, "ldap_replicator")
-    // The connection owns it; its user hears each state.
+    // Owned by the connection, whose user is notified of each state.
     ldap_replicator(ldap_conn& connection, ldapapi& service, ldap_store& store);
     ~ldap_replicator() override;
 
-    void configure(ldap_event_replicator_config config); // begins anew unless it is the same
+    void configure(ldap_event_replicator_config config); // starts again if the settings differ
 
 private:
     enum : context_t { notifications = 16, pages };
@@ -49,7 +49,7 @@ private:
     naming_context* copy_ = nullptr;
     std::list<ldap_conn_config> untried_;
     serial_ptr<ldap_conn> server_;
-    std::set<std::string, std::less<>> copied_; // the guids, until the copy is complete
+    std::set<std::string, std::less<>> copied_; // guids, until the copy is complete
     ldap_replicator_state state_ = ldap_replicator_state::disabled;
     p_timer retry_timer_{*this};
 };

@@ -42,7 +42,8 @@ const ldap_mapping* ldap_server::admit(std::string_view dn, std::string_view pas
     const auto names = ldap_split_dn(dn);
     if (!names || names->size() != 2)
         return nullptr;
-    // Dynamic instances may share a System Name and a password, but no context's own name.
+    // Dynamic instances may share a System Name and a password, but each context has its own inner
+    // name.
     const ldap_mapping* found = nullptr;
     for (const auto& [sender, mapping] : mappings_)
         if (mapping.user == names->front() && mapping.has_name(names->back()) &&

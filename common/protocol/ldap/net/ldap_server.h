@@ -1,4 +1,4 @@
-// The directory of the device as a server on the network, for peers that know a mapping's password.
+// Makes the directory of the device available to LDAP clients that know a mapping's password.
 #pragma once
 
 #include "common/protocol/inet/strangers.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class ldap_session;
 
-// Who may search which naming context.
+// Gives a user access to a naming context.
 struct ldap_mapping {
     std::string outer_name;
     std::string inner_name; // the context's own
@@ -25,7 +25,7 @@ public:
     ldap_server(const serial& module, ldap_store& store, ldap_transports& transports);
     ~ldap_server() override;
 
-    // Sessions outlast a change of the password, but not their mapping.
+    // Sessions survive a change of the password, but end with their mapping.
     void map(const serial* sender, const ldap_event_server_map_dn& e);
 
     // For the sessions.
@@ -48,9 +48,9 @@ private:
     ldap_store& store_;
     ldap_transports& transports_;
     std::array<listener, 2> listeners_;
-    std::list<listener> cancelled_;                  // until their sockets confirm it
+    std::list<listener> cancelled_;                  // until their sockets confirm the cancellation
     std::map<const serial*, ldap_mapping> mappings_; // by their senders
-    strangers strangers_;                            // those that nobody has bound yet
+    strangers strangers_;                            // sessions that aren't bound
     std::map<const serial*, std::unique_ptr<ldap_session>> sessions_;
 };
 

@@ -45,11 +45,11 @@ void ldap_session::on_message(ldap_message& message) {
     } else if (const auto* abandon = std::get_if<ldap_abandon_request>(&message.content)) {
         notifications_.erase(abandon->id);
     } else {
-        end(); // an unbind, or what only servers say
+        end(); // an unbind, or a message that only servers send
     }
 }
 
-// One that fails leaves the peer unbound: RFC 4511, section 4.2.1.
+// A failed bind leaves the client unbound: RFC 4511, section 4.2.1.
 uint32_t ldap_session::bind(const ldap_bind_request& request) {
     const ldap_mapping* mapping = request.version == 3 && request.password
                                       ? server_.admit(request.dn, *request.password)

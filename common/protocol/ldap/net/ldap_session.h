@@ -1,4 +1,4 @@
-// One peer of the LDAP server.
+// The session of an LDAP client.
 #pragma once
 
 #include "common/os/timer.h"
@@ -8,14 +8,16 @@
 
 namespace tarv_os {
 
-// Ends by SERIAL_CLOSE to its server: with its connection, or when the peer doesn't bind in time.
+// Sends SERIAL_CLOSE to its server when the connection ends, or when the client doesn't bind in
+// time.
 class ldap_session final : public serial, public stranger, ldap_link::user {
 public:
     MEM_CLASS(ldap_session, "ldap_session")
     ldap_session(ldap_server& server, ldap_transports& transports);
 
     socket* open(socket_provider& provider) { return link_.open(provider, name()); }
-    bool may_stay_with(const ldap_mapping& mapping) const; // it is bound by that one, or by none
+    // True if it is bound by that mapping, or not bound.
+    bool may_stay_with(const ldap_mapping& mapping) const;
     void end();
 
 private:

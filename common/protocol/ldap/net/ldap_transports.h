@@ -10,8 +10,8 @@ namespace tarv_os {
 
 class ldap_link;
 
-// A socket may go back to its provider only when it has reported its end, which takes the peer's
-// answer. Its link may be gone long before, so it is held here. Outlives the links.
+// Holds the sockets, because a socket may only be returned to its provider after it has reported
+// its end. That takes the peer's answer, and the link may be gone long before. Outlives the links.
 class ldap_transports final : public serial {
 public:
     ldap_transports(const serial& module, socket_provider* tcp, socket_provider* tls);
@@ -20,7 +20,8 @@ public:
     const serial_ptr<socket_provider> tcp; // each may be missing
     const serial_ptr<socket_provider> tls;
 
-    // The link gets the socket's events until it shuts it down. Null when the provider has none.
+    // The link receives the socket's events until it shuts the socket down. Null if the provider
+    // has none.
     socket* open(socket_provider& provider, ldap_link& link, const char* name);
     void shut_down(const serial* key);
 

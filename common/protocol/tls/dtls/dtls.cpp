@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-constexpr uint32_t client_hello_ticks = 5 * ticks_per_second; // for which a server waits
+constexpr uint32_t client_hello_ticks = 5 * ticks_per_second; // how long a server waits for one
 
 dtls::dtls(dtls_user& user, context_t context, const char* name, uint16_t id, bool trace)
     : trace_(trace, "DTLS.%s.%u: ", name, id), user_(user), user_context_(context) {
@@ -66,7 +66,7 @@ void dtls::unpause() {
 void dtls::begin() {
     if (context_->role() == tls_role::client)
         start_client();
-    else if (state_ == state::server_listening) // a client may have come in the meantime
+    else if (state_ == state::server_listening) // a client may have connected in the meantime
         user_.timer_start(user_context_, client_hello_ticks);
 }
 
@@ -85,7 +85,7 @@ void dtls::close(dtls_error error) {
     if (!context_)
         return;
     trace_("Close error=%i", error);
-    const state before = std::exchange(state_, state::idle); // the owner may close it once more
+    const state before = std::exchange(state_, state::idle); // the owner may call close() again
     if (before == state::connected &&
         (error == dtls_error::none || error == dtls_error::fingerprint)) {
         trace_("Write Alert %s", tls_alert_text(tls_alert::close_notify));
@@ -121,7 +121,7 @@ void dtls::reset() {
     user_.timer_stop(user_context_);
 }
 
-// ---- What the owner asks for
+// ---- Calls from the owner
 
 void dtls::send_application_data(packet data) {
     if (state_ != state::connected)

@@ -1,4 +1,4 @@
-// The reassembly of DTLS handshake messages from their fragments.
+// Reassembles DTLS handshake messages from their fragments.
 #pragma once
 
 #include "common/protocol/tls/tls_message.h"
@@ -9,17 +9,17 @@
 
 namespace tarv_os {
 
-// One message. Its fragments may come in any order, twice, and overlapping.
+// A message. Its fragments may arrive in any order, repeatedly, and overlapping.
 class dtls_buffer {
 public:
     MEM_CLASS(dtls_buffer, "dtls_buffer")
 
-    // The first fragment settles the type and the length of the message; those that differ, or
-    // reach beyond its end, are dropped.
+    // The first fragment determines the type and the length of the message. Fragments that differ,
+    // or exceed the length, are dropped.
     void put_fragment(uint8_t message_type, uint32_t message_length, uint32_t offset,
                       packet fragment);
     bool is_complete() const;
-    packet get_message(uint8_t& type); // takes it out; none unless it is complete
+    packet get_message(uint8_t& type); // removes it; null unless it is complete
     void clear();
     void dump() const;
 

@@ -1,4 +1,4 @@
-// What both sides of the DTLS handshake do alike.
+// The part of the DTLS handshake that client and server share.
 #include "common/protocol/tls/dtls.h"
 
 #include "common/lib/crypto/digest.h"
@@ -21,8 +21,9 @@ packet dtls::take(uint32_t slot) {
     return message;
 }
 
-// A client gives way at once, for the peer may be one who never does. When both have done so, each
-// hears as a server that the other one is, too: then the side with the greater cookie begins again.
+// A client changes its role at once, because some peers never do. If both sides have changed, each
+// gets a HelloVerifyRequest from the other. Then the side with the greater cookie becomes the
+// client again.
 bool dtls::gives_way_to(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_port) {
     dtls_record_header record;
     dtls_fragment_header message;
@@ -35,14 +36,15 @@ bool dtls::gives_way_to(const packet& datagram, const ip_addr& peer_addr, uint16
     if (!message.get_head(body))
         return false;
     if (state_ == state::client_hello_sent)
-        return message.type == tls_message::client_hello && !buffers_->next(); // it has no answer
+        // Only as long as our hello has no answer.
+        return message.type == tls_message::client_hello && !buffers_->next();
     return state_ == state::server_listening && message.type == tls_message::hello_verify_request &&
            context_->read_hello_verify_request(body) &&
            std::ranges::lexicographical_compare(context_->client_hello.cookie,
                                                 cookie_for({peer_addr, peer_port}));
 }
 
-// In all other states it is the owner's turn, or nothing more comes.
+// In other states, the owner must act first, or no more messages are expected.
 void dtls::continue_handshake(const sender& from) {
     if (state_ == state::client_hello_sent)
         read_server_flight(from);
@@ -59,7 +61,7 @@ bool dtls::expects_finished() const {
            state_ == state::server_finishing || state_ == state::server_resuming;
 }
 
-// The peer's Finished may be there before the handshake has come to the keys that protect it.
+// The peer's Finished may arrive before the handshake has derived the keys that protect it.
 void dtls::process_change_cipher_spec() {
     if (read_.epoch || !read_.change_cipher_spec || !read_.next_epoch)
         return;
@@ -70,7 +72,7 @@ void dtls::process_change_cipher_spec() {
     trace_("Read ChangeCipherSpec");
     read_.session = context_->create_session(tls_direction::read);
     ++read_.epoch;
-    advance(0); // drops what has come unprotected
+    advance(0); // drops unprotected messages
     const packet waiting = std::exchange(read_.next_epoch, {});
     const sender from = peer_.value_or(sender{});
     recv(waiting, from.addr, from.port);
@@ -91,7 +93,7 @@ bool dtls::read_certificate(uint32_t slot) {
 bool dtls::read_use_srtp_answer() {
     if (!srtp_ || srtp_->read_use_srtp_answer(context_->server_hello.extensions))
         return true;
-    // The exact text, which has two blanks without a CertificateRequest.
+    // The exact text of the trace: without a CertificateRequest, it has two blanks.
     const bool certificate_requested = has(2, tls_message::certificate_request);
     trace_("DTLS-SRTP FAILED %s(invalid response from server)", certificate_requested ? "" : " ");
     close(dtls_error::use_srtp);
@@ -102,7 +104,7 @@ rsa_private_key dtls::own_key() const {
     return certificates_ ? certificates_->get_device_key() : rsa_private_key();
 }
 
-// ---- The end
+// ---- Flights and Finished
 
 void dtls::send_flight() {
     for (const packet& datagram : writer_->flight())
@@ -123,7 +125,7 @@ static bool is_digest(byte_view fingerprint, const packet& certificate) {
     return same_secret(fingerprint, digest_of<Digest>(certificate));
 }
 
-// The length of the fingerprint tells the digest.
+// The length of the fingerprint determines the digest.
 static bool check_fingerprint(const certificate_chain& certificates, byte_view expected) {
     if (expected.empty())
         return true;

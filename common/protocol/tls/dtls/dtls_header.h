@@ -1,5 +1,5 @@
-// What stands in front of each record of DTLS, and of each fragment of a handshake message in them
-// (RFC 4347, sections 4.1 and 4.2.2).
+// The headers of DTLS records, and of the fragments of handshake messages in them (RFC 4347,
+// sections 4.1 and 4.2.2).
 #pragma once
 
 #include "common/lib/packet.h"
@@ -16,7 +16,7 @@ struct dtls_record_header {
     uint64_t sequence = 0; // 48 bits
     uint16_t length = 0;   // of what follows
 
-    bool look(const packet& datagram); // false unless the record is whole
+    bool look(const packet& datagram); // false if the record is incomplete
     void put_head(packet& body) const;
 };
 
@@ -24,7 +24,7 @@ struct dtls_fragment_header {
     static constexpr int size = 12;
 
     tls_message type{};
-    uint32_t message_length = 0; // 24 bits, as the other lengths
+    uint32_t message_length = 0; // 24 bits, like `offset` and `length`
     uint16_t sequence = 0;
     uint32_t offset = 0;
     uint32_t length = 0; // of the fragment

@@ -1,4 +1,4 @@
-// The records that come from the peer (RFC 4347).
+// Handles the records from the peer (RFC 4347).
 #include "common/protocol/tls/dtls.h"
 #include "common/protocol/tls/dtls/dtls_header.h"
 
@@ -21,12 +21,12 @@ bool dtls::recv(const packet& datagram, const ip_addr& peer_addr, uint16_t peer_
     packet left = datagram.bytes_only();
     bool taken = false;
     while (context_ && (peer_ || is == place::expected || !is_alert(left)) &&
-           take_record(left, from)) // what a record brings may end the association
+           take_record(left, from)) // a record may end the association
         taken = true;
     return taken;
 }
 
-// False when the rest of the datagram is of no use.
+// False if the rest of the datagram must be ignored.
 bool dtls::take_record(packet& datagram, const sender& from) {
     dtls_record_header header;
     if (!header.look(datagram) ||
@@ -102,14 +102,14 @@ void dtls::recv_alert(const packet& body) {
 }
 
 void dtls::recv_application_data(packet data) {
-    if (state_ != state::connected) // nobody knows yet whose it is
+    if (state_ != state::connected) // the peer isn't verified yet
         return trace_("Read ApplicationData FAILED (wrong state)");
     trace_("Read ApplicationData");
     user_.recv_application_data(user_context_, std::move(data));
 }
 
 void dtls::recv_fragment(packet fragment, const sender& from) {
-    // What only this side says would take the place of what the peer has to say.
+    // Ignore a message that only our side may send: it would block the place of the peer's message.
     const tls_message own = context_->role() == tls_role::client
                                 ? tls_message::client_hello
                                 : tls_message::hello_verify_request;

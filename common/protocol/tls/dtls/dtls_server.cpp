@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 void dtls::read_client_hello(const sender& from) {
-    // Who repeats it with the cookie may go on counting his messages.
+    // A client that repeats its hello with the cookie may continue its message numbers.
     const uint32_t slot = has(0, tls_message::client_hello) ? 0 : 1;
     if (!has(slot, tls_message::client_hello))
         return;
@@ -40,7 +40,8 @@ void dtls::read_client_hello(const sender& from) {
         write_server_flight();
 }
 
-// Nothing is kept of a client until it has shown that it gets what is sent to its address.
+// The cookie makes it unnecessary to store anything about a client before it has proved its
+// address.
 std::array<uint8_t, sha256::size> dtls::cookie_for(const sender& client) const {
     std::vector<uint8_t> known(client.addr.bytes.begin(), client.addr.bytes.end());
     for (int shift = 0; shift < 16; shift += 8)
@@ -113,7 +114,7 @@ void dtls::expect_client_finished() {
     process_change_cipher_spec(); // it may be there already
 }
 
-// ---- The owner's answers
+// ---- RSA results
 
 void dtls::rsa_decrypt_result(packet message) {
     if (state_ != state::server_decrypting)

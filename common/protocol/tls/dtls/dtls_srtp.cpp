@@ -16,7 +16,7 @@ static constexpr struct srtp_profile {
     {2, srtp_suite::aes128_32, "AES_CM_128_HMAC_SHA1_32"},
 };
 
-// The best profile in a list behind its length; null for none.
+// Reads a list of profiles after its length, and returns the best one; null for none.
 static const srtp_profile* read_profiles(byte_reader& in) {
     uint16_t length;
     byte_view list;
@@ -31,8 +31,8 @@ static const srtp_profile* read_profiles(byte_reader& in) {
     return nullptr;
 }
 
-// The number in front of each packet's authentication tag, behind its length. False when it is
-// longer than two bytes.
+// Reads the master key identifier after its length. It precedes the authentication tag of each
+// packet. False if it is longer than two bytes.
 static bool read_mki(byte_reader& in, srtp_key& key) {
     uint8_t length = 0;
     in.u8(length); // may be missing
@@ -94,7 +94,7 @@ std::optional<dtls_srtp_keys> dtls_srtp::derive_keys(const tls_context& handshak
     dtls_srtp_keys keys = keys_;
     keys.remote.suite = keys.local.suite;
 
-    // The client's key, the server's, then their salts.
+    // The material consists of the client's key, the server's key, and their salts.
     const size_t key = cipher_key_length(profile->suite, key_part::key);
     const size_t salt = cipher_key_length(profile->suite, key_part::salt);
     std::vector<uint8_t> material(2 * (key + salt));

@@ -12,7 +12,7 @@ struct dtls_srtp_keys {
     srtp_key remote; // the peer sends with it
 };
 
-// Agrees on a profile in the extension "use_srtp" of the hellos. The trace outlives it.
+// Negotiates a profile by the extension "use_srtp" of the hellos. `trace` must outlive it.
 class dtls_srtp {
 public:
     explicit dtls_srtp(const labelled_trace& trace) : trace_(trace) {}

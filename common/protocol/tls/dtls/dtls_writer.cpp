@@ -23,7 +23,7 @@ packet dtls_writer::write_record(tls_content type, packet body) {
     return body;
 }
 
-// The part of a message from there on that fits into one record.
+// The part of a message from `offset` on that fits into one record.
 packet dtls_writer::write_fragment(tls_message type, const packet& message, int offset) {
     packet_cursor at;
     message.read(at, nullptr, offset);

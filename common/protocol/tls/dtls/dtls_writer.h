@@ -5,16 +5,16 @@
 
 namespace tarv_os {
 
-// Makes records and numbers them. Those of the handshake form a flight, which is sent again while
-// the peer doesn't answer (RFC 4347, section 4.2.4).
+// Creates and numbers records. Those of the handshake form a flight, which is sent again until the
+// peer answers (RFC 4347, section 4.2.4).
 class dtls_writer {
 public:
-    explicit dtls_writer(tls_context& handshake); // which outlives it
+    explicit dtls_writer(tls_context& handshake); // `handshake` must outlive it
 
     packet write_record(tls_content type, packet body);
-    packet write_hello_verify_request(packet cookie); // belongs to no flight and no handshake
+    packet write_hello_verify_request(packet cookie); // not part of any flight or handshake
 
-    // Handshake messages of either side count in the digests as if they had been sent in one
+    // Adds a handshake message of either side to the digests, as if it had been sent in one
     // fragment (RFC 4347, section 4.2.6).
     void hash_message(tls_message type, uint32_t sequence, const packet& message);
     void number_messages_from(uint16_t sequence) { message_sequence_ = sequence; }
@@ -24,8 +24,8 @@ public:
     void write_handshake_message(tls_message type, const packet& message);
     void write_change_cipher_spec();              // what follows is protected with the new keys
     queue& flight() { return flight_; }           // its datagrams
-    uint32_t timeout() const { return timeout_; } // ticks until it is to be repeated
-    bool repeat(uint32_t times);                  // counts once more, unless it was that often
+    uint32_t timeout() const { return timeout_; } // ticks until retransmission
+    bool repeat(uint32_t times);                  // counts a retransmission; false after `times`
     void clear_flight();                          // the peer has answered
 
 private:

@@ -21,7 +21,7 @@ std::optional<ip4_addr> address_in(std::span<const uint32_t> arcs) {
     return ip4_addr{arcs[0] << 24 | arcs[1] << 16 | arcs[2] << 8 | arcs[3]};
 }
 
-// The highest address whose arcs don't come after these; none when all do.
+// The highest address whose arcs aren't greater than `arcs`; null if there is none.
 std::optional<ip4_addr> address_up_to(std::span<const uint32_t> arcs) {
     uint32_t value = 0;
     for (size_t i = 0; i < 4; ++i) {
@@ -50,7 +50,7 @@ ip4_mib::ip4_mib(serial& stack, serial* agent, const interface_table& interfaces
       neighbour_table_(mib2_group::ip, 22, 4, std::bind_front(&ip4_mib::next_neighbour, this),
                        std::bind_front(&ip4_mib::neighbour_cell, this)) {}
 
-// ---- To the agent
+// ---- Registration and traps
 
 void ip4_mib::register_all() {
     serial* agent = agent_.get();
@@ -75,7 +75,7 @@ void ip4_mib::interface_attached(const netif& interface) {
         send_trap(link_down_trap, interface.index);
 }
 
-// A binding is two variables: the name, and chained to it the value.
+// A binding is a chain of two variables, name and value.
 void ip4_mib::send_trap(uint32_t specific, int if_num) {
     packet bindings =
         mib_var{mib_type::oid, oid_make(1, 3, 6, 1, 2, 1, 2, 2, 1, 1, if_num)}.to_packet();
@@ -125,7 +125,7 @@ void ip4_mib::on_set(mib_event_set& e, serial* sender) {
                                      missing ? mib_error::no_such_name : mib_error::read_only});
 }
 
-// ---- Rows. All indexes but those of routes begin with an interface's.
+// ---- Rows. All indexes except those of routes begin with an interface index.
 
 netif* ip4_mib::interface_in(const row& index, size_t size) const {
     return index.size() == size ? interfaces_.at(static_cast<int>(index[0])) : nullptr;

@@ -1,4 +1,4 @@
-// MIB-II (RFC 1213) as the IPv4 stack serves it to the SNMP agent. Nothing in it can be set.
+// Serves MIB-II (RFC 1213) for the IPv4 stack to the SNMP agent. All of it is read-only.
 #pragma once
 
 #include "common/protocol/inet/core/ip_user.h"
@@ -13,7 +13,7 @@ public:
             const route_table& routes, const ip4_counters& counters, const ip_layers& layers);
 
     void register_all();
-    bool answer(serial* sender, event& e); // false for an event that is no request
+    bool answer(serial* sender, event& e); // false for other events
     void interface_attached(const netif& interface);
 
 private:

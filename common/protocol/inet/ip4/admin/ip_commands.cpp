@@ -85,8 +85,8 @@ void ip_commands::on_config_result(module_event_config_result&, serial*) {
 
 // ---- Forms
 
-// The two static routes behind those of the LANs: one is cleared, the next lets an administrator
-// who dials in reach the device.
+// Also writes the two static routes after those of the LANs. The first is cleared; the second gives
+// a dial-in administrator access to the device.
 ip_commands::answer ip_commands::module_form(const command& c) {
     if (writer_.busy())
         return "";

@@ -1,5 +1,5 @@
-// The commands of the IPv4 stack. Those that change it do so by way of the configuration store, and
-// are answered when that has taken their lines.
+// The commands of the IPv4 stack. Those that change the configuration write lines to its store, and
+// are answered once the store has accepted them.
 #pragma once
 
 #include "common/os/config_writer.h"
@@ -14,15 +14,15 @@ class ip_commands {
 public:
     ip_commands(serial& stack, ip_status status) : stack_(stack), status_(status) {}
 
-    bool handle(serial* sender, event& e); // false for an event that isn't about commands
+    bool handle(serial* sender, event& e); // false for other events
 
 private:
     struct command {
         serial* sender;
         arguments words;
-        text user_level; // who has one may only look
+        text user_level; // if set, the command may only read
     };
-    using answer = std::optional<std::string>; // none: it comes later
+    using answer = std::optional<std::string>; // null: it follows later
     using later_answer = std::function<std::string()>;
 
     void on_command(module_event_cmd& e, serial* sender);

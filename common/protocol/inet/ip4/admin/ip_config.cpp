@@ -94,7 +94,7 @@ const ppp_ports& ip_config::ports() {
     return ports_ ? *ports_ : ports_.emplace();
 }
 
-// ---- New lines
+// ---- Updates
 
 ip_config::ethif_update ip_config::update_ethif(const char* name, arguments options) {
     ethif_config given = ethif_options.parse(options);
@@ -107,7 +107,7 @@ ip_config::ethif_update ip_config::update_ethif(const char* name, arguments opti
     const bool changed = !kept || !ethif_options.same(given, *kept);
     if (!kept)
         kept = std::make_unique<ip_ethif_config>();
-    given.error = kept->error; // what a form has found wrong is yet to be shown
+    given.error = kept->error; // an error found by a form must still be shown
     return {static_cast<ethif_config&>(*kept) = std::move(given), changed};
 }
 

@@ -55,10 +55,10 @@ struct ip_pppif_config : pppif_config {
     MEM_CLASS(ip_pppif_config, "ip_pppif_config")
 };
 
-// A record stays where it is for as long as the stack lives.
+// The records keep their addresses for the lifetime of the stack.
 class ip_config {
 public:
-    // That of one interface, of one kind or the other.
+    // The configuration of one interface, either Ethernet or PPP.
     struct ip_ni_config {
         std::string name;
         std::unique_ptr<ip_ethif_config> ethernet;
@@ -71,26 +71,26 @@ public:
     };
     struct pppif_update {
         const pppif_config& config;
-        bool changed;  // in more than "disable"
-        bool switched; // on or off
+        bool changed;  // other options than "disable"
+        bool switched; // enabled or disabled
     };
 
     static bool is_interface_name(str::view name) { return !name.empty() && name.size() <= 7; }
     ethif_update update_ethif(const char* name, arguments options);
     pppif_update update_pppif(const char* name, arguments options);
 
-    const ip_ni_config* find(str::view name) const; // in any case
+    const ip_ni_config* find(str::view name) const; // case-insensitive
     ethif_config* find_ethif(str::view name) const;
     pppif_config* find_pppif(str::view name) const;
     const std::vector<ip_ni_config>& interfaces() const { return interfaces_; }
 
     static std::string route_name(int number) { return lib_string("RT%i", number); }
-    route_config* route(int number); // null where there is no such name
+    route_config* route(int number); // null for an invalid number
 
-    const ppp_ports& ports(); // those that were there when it was first asked
+    const ppp_ports& ports(); // the ports that existed at the first call
 
     ip_module_config module;
-    bool restart_required = false; // no further line is applied
+    bool restart_required = false; // further lines are not applied
     bool nat_present = false;
 
 private:

@@ -1,14 +1,14 @@
-// The forms of the IPv4 stack's records: what they show, and what comes of their fields.
+// The settings forms of the IPv4 stack: their contents, and the conversion of submitted fields.
 //
-// The results that are lines are their options, " /name value" for each. Values of fields are in
-// the form of URLs.
+// Functions that return a line return its options, each as " /name value". The values of fields are
+// URL-encoded.
 #pragma once
 
 #include "common/protocol/inet/ip4/admin/ip_config.h"
 
 namespace tarv_os {
 
-// With the options that the field "del" names switched off.
+// The submitted fields. Options listed in the field "del" are switched off.
 option_line posted_fields(arguments words);
 
 void show_module_form(xml_io& xml, xml_io::index info, const ip_config& config);
@@ -16,7 +16,8 @@ std::string module_form_line(const ip_module_config& current, option_line posted
 
 void show_ethif_form(xml_io& xml, xml_io::index info, const ethif_config& config,
                      bool restart_required);
-// Turns the rows of routes into the field "rt". A row that is none is left out, and is the error.
+// Converts the rows of routes to the field "rt". An invalid row is left out, and returned as the
+// error.
 text gather_routes(str::view current, option_line& posted);
 
 struct pppif_status {

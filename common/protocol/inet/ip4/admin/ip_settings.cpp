@@ -32,7 +32,7 @@ ip4_output::tos_table ip_settings::tos_in_force() const {
         list = list.substr(end).starts_with(',') ? list.substr(end + 1) : "";
     }
     if (priority_tos_.in_force() != priority_tos_.value())
-        return tos; // DHCP's list stands for all three options
+        return tos; // a list from DHCP overrides all three options
     if (line.priority_tos1)
         tos[2] = static_cast<uint8_t>(str::to_unsigned(line.priority_tos1));
     if (line.priority_tos2)

@@ -1,4 +1,4 @@
-// Puts the options of the IPv4 stack's own line into force, and what DHCP says in their place.
+// Applies the options of the IPv4 stack's own line, and the values from DHCP that override them.
 #pragma once
 
 #include "common/os/config.h"

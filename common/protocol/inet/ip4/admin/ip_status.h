@@ -1,4 +1,4 @@
-// What the IPv4 stack shows of itself, as XML. An error of a record is shown once.
+// The status of the IPv4 stack as XML. The error of a record is shown only once.
 #pragma once
 
 #include "common/protocol/inet/ip4/address_queries.h"

@@ -1,4 +1,4 @@
-// Lists of networks and routes as options hold them: "ADDR[:MASK[:GATEWAY]],...".
+// Lists of networks and routes, in the format of options: "ADDR[:MASK[:GATEWAY]],...".
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -15,9 +15,9 @@ struct net_entry {
 };
 
 std::optional<net_entry> read_net_entry(std::string_view item);
-std::vector<net_entry> read_net_entries(str::view text); // those that can be read
+std::vector<net_entry> read_net_entries(str::view text); // skips invalid entries
 
-// A child of that name for each, with the attributes "addr", "mask" and "gw" that it has.
+// Adds a child with that name for each entry, with the attributes "addr", "mask" and "gw" if set.
 void add_net_entries(xml_io& xml, xml_io::index parent, const char* name,
                      const std::vector<net_entry>& entries);
 

@@ -90,7 +90,7 @@ std::string option_kinds::merge(const option_line& line, const option_line& post
     return options;
 }
 
-// ---- Values; one that is malformed is 0.
+// ---- Values. A malformed one is read as 0.
 
 void read_option(bool& field, const std::string&) {
     field = true;

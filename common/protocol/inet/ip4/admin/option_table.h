@@ -1,4 +1,4 @@
-// The options of a line as the members of a record. A table names them, and does the rest.
+// Maps the options of a configuration line to the members of a record, as described by a table.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Options with their values, in the order in which they came.
+// Options with their values, in their original order.
 class option_line {
 public:
     struct option {
@@ -18,9 +18,9 @@ public:
     };
 
     option_line() = default;
-    explicit option_line(arguments words); // all of them, with the words that follow them
+    explicit option_line(arguments words); // an option's value is the word after it
 
-    const option* find(str::view name) const;   // in any case
+    const option* find(str::view name) const;   // case-insensitive
     std::string value_of(str::view name) const; // "" without one
     void set(std::string name, std::optional<std::string> value);
     void remove(str::view name);
@@ -34,25 +34,25 @@ private:
     std::vector<option> options_;
 };
 
-// What all records have.
+// Common base of all records.
 struct option_record {
-    option_line line; // the options that the table knows, by its names
+    option_line line; // the known options, spelled as in the table
     text error;       // of the last attempt to apply it; it is shown once
 };
 
 struct option_kind {
     const char* name;
     bool is_flag;
-    bool apart; // forms show it by other means than an attribute
+    bool apart; // forms don't show it as an attribute
 };
 
-// What a table does without knowing its record.
+// The part of a table that doesn't depend on the type of its record.
 class option_kinds {
 public:
     option_line known(arguments words) const;
     void add_attributes(xml_io& xml, xml_io::index element, const option_record& record,
                         bool restart_required) const;
-    // " /name value" for each option of the line, as the fields of a form change it.
+    // Applies the fields of a form to a line. Returns " /name value" for each resulting option.
     std::string merge(const option_line& line, const option_line& posted) const;
 
 protected:

@@ -66,7 +66,7 @@ void pppif_config::fetch_passwords(const char* interface, bool is_first_line) {
     }
 }
 
-// ---- The ends
+// ---- Ends of a link
 
 namespace {
 
@@ -137,7 +137,7 @@ ppp_link_end ppp_link_end::read(str::view text) {
     return end;
 }
 
-// What is as usual is left out.
+// Default values are left out.
 std::string ppp_link_end::str() const {
     const ppp_link_end usual{.password = password};
     std::string text;

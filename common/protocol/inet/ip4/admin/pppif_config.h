@@ -5,11 +5,11 @@
 
 namespace tarv_os {
 
-// One end of the link. Its text has the fields in this order, between commas.
+// One end of the link. As text, its fields are separated by commas, in this order.
 struct ppp_link_end {
     std::string number_dial;
     std::string user;
-    std::string password; // lives in the store of variables; no line is written with it
+    std::string password; // kept in the variable store, never written to a configuration line
     ip4_addr addr;
     std::string number_orig;
     bool multilink = false;
@@ -20,7 +20,7 @@ struct ppp_link_end {
 
     static ppp_link_end read(str::view text);
     std::string str() const;
-    void set_field(str::view name, const std::string& value); // nothing for a value it can't take
+    void set_field(str::view name, const std::string& value); // ignores an invalid value
     std::string xml(const char* element) const;
 };
 
@@ -34,7 +34,7 @@ public:
         ppp_port_kind kind;
     };
 
-    ppp_ports(); // those that run now
+    ppp_ports(); // finds the running instances
     const port* find(str::view name) const;
     std::vector<const char*> names_of(ppp_port_kind kind) const;
     std::string xml() const;
@@ -43,7 +43,7 @@ private:
     std::vector<port> ports_;
 };
 
-// "BRI1:b1,BRI2": several only of ISDN.
+// "BRI1:b1,BRI2". Only ISDN allows several ports.
 struct ppp_port_list {
     struct entry {
         const char* name; // of the instance
@@ -67,7 +67,7 @@ struct ppp_compression {
     static ppp_compression read(str::view text);
     std::string str() const;
     void set_option(str::view name, bool on);
-    std::vector<const char*> options() const; // the names of those that are on
+    std::vector<const char*> options() const; // the names of the enabled ones
 };
 
 struct pppif_config : option_record {
@@ -77,12 +77,13 @@ struct pppif_config : option_record {
     uint32_t bandwidth = 0, drain = 0, mtu = 0, multicast = 0;
     text rt, dyndns_arg, restart, name;
 
-    // What the texts say.
+    // Parsed from the texts above.
     ppp_link_end local_link, remote_link;
     ppp_port_list ports;
     ppp_compression compression;
 
-    // From the store. One that the first line has brought goes there, if it has none.
+    // Reads the passwords from the variable store. If it has none, it receives the password from
+    // the interface's first line.
     void fetch_passwords(const char* interface, bool is_first_line);
 };
 

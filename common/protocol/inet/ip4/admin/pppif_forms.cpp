@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// ---- What it shows
+// ---- Contents
 
 static std::string ppp_attribute(const char* name, bool value) {
     return value ? lib_string(" %s='true'", name) : "";
@@ -47,7 +47,7 @@ static std::string ppp_port_xml(const ppp_port_list& list, const ppp_ports& port
                           : lib_string("<port id='%s'/>", name);
 }
 
-// Without encryption the form offers all that goes with it.
+// While encryption is off, the form preselects all its options.
 static std::string ppp_compression_xml(const ppp_compression& set) {
     std::string xml = "<ccp";
     for (const char* name : (set.mppe ? set : ppp_compression{false, true, true, true}).options())
@@ -79,7 +79,7 @@ std::string pppif_info(const char* id, ip_config& config, const pppif_status& st
     return xml + "</netif-list></info>";
 }
 
-// ---- What comes of its fields
+// ---- Submitted fields
 
 void forget_ppp_passwords(const char* id) {
     for (const char* key : {ppp_local_key, ppp_remote_key})
@@ -140,7 +140,8 @@ std::string pppif_form_line(const char* id, pppif_config& current, const ppp_por
     posted.set("disable", disable ? "on" : "off");
     current.error = gather_routes(current.rt, posted);
 
-    // The merge decodes each value once, and these stay encoded in the line.
+    // These values stay URL-encoded in the line, but merge() decodes each once. So encode them
+    // twice.
     const auto keep_as_it_is = [&](const char* name, const std::string& word) {
         posted.set(name, str::url_encode(word));
     };

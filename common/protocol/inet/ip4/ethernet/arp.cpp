@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-constexpr size_t most_waiting_datagrams = 64; // for one neighbour: the longest in fragments fits
+// For each neighbour. Enough for the fragments of the longest datagram.
+constexpr size_t most_waiting_datagrams = 64;
 constexpr uint32_t arp_retry_ticks = 30;
 constexpr int most_arp_requests = 4;
 constexpr uint32_t arp_resolved_ticks = 30 * ticks_per_second;
@@ -32,7 +33,7 @@ void arp_message::write(byte_writer& out) const {
 
 // ---- Entries
 
-// The latest ones count (RFC 1122, section 2.3.2.2).
+// Keeps the latest datagrams (RFC 1122, section 2.3.2.2).
 void arp_entry::hold(waiting newest) {
     if (queue.size() == most_waiting_datagrams)
         queue.erase(queue.begin());
@@ -98,7 +99,7 @@ std::optional<mac_addr> arp::mac_of(ip4_addr address) const {
     return entry ? std::optional(entry->mac) : std::nullopt;
 }
 
-// ---- Asking
+// ---- Requests
 
 void arp::transmit(const mac_addr& dst, const arp_message& message) {
     packet bytes;
@@ -152,17 +153,17 @@ std::optional<mac_addr> arp::resolve_probe(ip4_addr address) {
     if (entry->resolved_at && kernel::get_timestamp() - *entry->resolved_at <= fresh_for_a_probe)
         return entry->mac;
     if (entry->now == arp_entry::state::zombie)
-        return mac_addr{}; // several have it
+        return mac_addr{}; // several hosts use it
     if (entry->now != arp_entry::state::pending) {
         refresh(*entry);
         return {};
     }
-    entry->attempts -= entry->attempts > 0; // this one doesn't count
+    entry->attempts -= entry->attempts > 0; // a probe doesn't count as an attempt
     request(*entry);
     return {};
 }
 
-// ---- Hearing
+// ---- Received messages
 
 bool arp::is_for_us(const arp_message& message) const {
     if (const ip4_addr own = link_.own_address())
@@ -195,8 +196,8 @@ bool arp::learn(arp_entry& entry, const mac_addr& mac) {
     return true;
 }
 
-// Who names itself as the target tells all on the link where it is now (RFC 5227, section 3). That
-// matters to those who know it already.
+// A message whose sender is also its target announces the sender to the whole link (RFC 5227,
+// section 3). It only updates an existing entry.
 void arp::receive(const packet& bytes) {
     arp_message message;
     if (!look_header(bytes, message) || message.sender_mac == link_.own_mac())

@@ -1,4 +1,4 @@
-// Which MAC an IPv4 address on the link has (RFC 826).
+// Resolves IPv4 addresses on the link to MAC addresses (RFC 826).
 #pragma once
 
 #include "common/lib/list.h"
@@ -27,7 +27,8 @@ struct arp_message {
 struct arp_entry : list_element {
     MEM_CLASS(arp_entry, "arp_entry")
 
-    // Expired ones still serve, and are refreshed when they do. A zombie has changed its MAC.
+    // Expired entries stay in use, and are then refreshed. A zombie is an entry whose MAC has
+    // changed.
     enum class state : uint8_t { pending, resolved, expired, zombie };
     struct waiting {
         packet datagram;
@@ -42,7 +43,7 @@ struct arp_entry : list_element {
     const ip4_addr address;
     state now = state::pending;
     uint16_t attempts = 0;
-    std::optional<uint32_t> resolved_at; // a time stamp; none while the MAC isn't known
+    std::optional<uint32_t> resolved_at; // a time stamp; null until the MAC is known
     mac_addr mac{};
     std::vector<waiting> queue;
     p_timer timer;
@@ -50,12 +51,12 @@ struct arp_entry : list_element {
 
 class arp final : serial {
 public:
-    // The interface.
+    // The interface that it serves.
     class link {
     public:
         virtual void xmit_frame(const mac_addr& dst, uint16_t type, uint8_t priority,
                                 packet data) = 0;
-        virtual bool proxy_check(ip4_addr address) const = 0; // the device knows the way there
+        virtual bool proxy_check(ip4_addr address) const = 0; // the device has a route to it
         virtual ip4_addr own_address() const = 0;
         virtual const mac_addr& own_mac() const = 0;
         virtual void report_mac_change(const std::string& line) = 0;
@@ -68,22 +69,23 @@ public:
 
     void receive(const packet& message);
     void send_ip(packet datagram, ip4_addr next_hop, uint8_t priority);
-    // Whether a host has the address, as far as is known; it is asked if that is not.
+    // The MAC of the host that uses the address, or zeros if several do. Null if unknown: sends a
+    // request.
     std::optional<mac_addr> resolve_probe(ip4_addr address);
-    void announce(ip4_addr address); // nothing for 0
+    void announce(ip4_addr address); // does nothing for 0
 
     std::string table_xml() const;
-    std::optional<ip4_addr> next(std::optional<ip4_addr> after) const; // or the first of all
+    std::optional<ip4_addr> next(std::optional<ip4_addr> after) const; // null: the first one
     std::optional<mac_addr> mac_of(ip4_addr address) const;
 
     bool proxy = false;
     bool checks_mac = false;
-    bool answers_all = false; // while the interface has no address: it stands for another host
+    bool answers_all = false; // for an interface without an address, which serves another host
 
 private:
     void serial_timeout(context_t address) override;
     bool is_for_us(const arp_message& message) const;
-    bool learn(arp_entry& entry, const mac_addr& mac); // false: the sender isn't believed
+    bool learn(arp_entry& entry, const mac_addr& mac); // false: the sender isn't trusted
     arp_entry* find(ip4_addr address) const;
     arp_entry& add(ip4_addr address);
     void move_behind_others(arp_entry& entry);
@@ -93,8 +95,8 @@ private:
 
     link& link_;
     std::map<ip4_addr, std::unique_ptr<arp_entry>> entries_;
-    // Each is in one of these, by whether datagrams wait for its MAC. The one that has not been
-    // used for longest comes first, and gives way.
+    // Each entry is in one of these lists, depending on whether datagrams wait for its MAC. The
+    // least recently used one comes first, and is dropped first.
     list<arp_entry> idle_, awaited_;
     ip4_addr probed_; // while the interface has no address
 };

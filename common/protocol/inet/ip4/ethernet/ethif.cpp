@@ -46,7 +46,7 @@ bool ethif::open(ethernet_if& port, const ethif_config& config) {
     return true;
 }
 
-// ---- Its state
+// ---- State
 
 void ethif::take_switches(const ethif_config& config) {
     trace = config.trace;
@@ -73,7 +73,7 @@ ip4_addr ethif::offered_address() const {
     return host_ && kernel::uses_host_address() ? host_->address() : ip4_addr{};
 }
 
-// ---- Frames that leave
+// ---- Outgoing frames
 
 void ethif::xmit_frame(const mac_addr& dst, uint16_t type, uint8_t priority, packet data) {
     access_->xmit_frame({dst, mac_, type, vlan_.tag_for(priority)}, std::move(data), priority);
@@ -155,7 +155,7 @@ void ethif::on_variable(vars_notify& e) {
         host_->on_address(e);
 }
 
-// ---- For the administration
+// ---- Administration
 
 const char* ethif::state_text() const {
     return !port_enabled_       ? "interface disabled"

@@ -14,7 +14,7 @@ struct ph_event_wlan_arp_req;
 
 enum class multicast_mode : uint8_t { off, on, as_broadcast };
 
-// What the DHCP client has told of the address.
+// The latest report of the DHCP client about the address.
 class lan_lease {
 public:
     using report = socket_event_if_config;
@@ -37,14 +37,14 @@ class ethif final : public netif, serial, arp::link {
 public:
     MEM_CLASS(ethif, "ethif")
 
-    // Null when the driver doesn't let it onto the port.
+    // Null if the driver refuses access to the port.
     static std::unique_ptr<ethif> create(const serial& parent, net_prot& stack, int index,
                                          const char* name, ethernet_if& port,
                                          const ethif_config& config);
     ethif(const serial& parent, net_prot& stack, int index, const char* name, ethernet_if& port,
           const ethif_config& config);
 
-    bool reconfigure(const ethif_config& config); // false: only a restart applies it all
+    bool reconfigure(const ethif_config& config); // false: a restart is needed to apply everything
     bool is_disabled() const { return !port_enabled_ || !protocol_enabled_; }
 
     void transmit(packet datagram, uint8_t priority, ip4_addr next_hop) override;
@@ -53,7 +53,7 @@ public:
     int mtu() const override { return mtu_; }
     bool is_outside(ip4_addr address) const override;
 
-    void announce() { arp_.announce(ip.addr()); } // to those on the link
+    void announce() { arp_.announce(ip.addr()); } // to the hosts on the link
     arp& neighbours() { return arp_; }
     const arp& neighbours() const { return arp_; }
     ip4_addr offered_address() const; // for other interfaces to proxy
@@ -70,7 +70,7 @@ public:
     lan_lease lease;
 
 private:
-    // The network whose addresses are translated for the others.
+    // The network whose addresses NAT translates.
     struct nat_setting {
         bool on;
         ip4_addr net, mask;
@@ -104,7 +104,7 @@ private:
     const nat_setting nat_;
     vlan_settings vlan_;
     std::optional<host_mode> host_;
-    std::optional<bool> link_up_; // none until the driver has said
+    std::optional<bool> link_up_; // null until the driver reports it
     multicast_mode multicast_ = multicast_mode::off;
     bool port_enabled_ = true;
     bool protocol_enabled_ = true;

@@ -9,7 +9,7 @@ host_mode::host_mode(netif& interface, serial& events, net_prot& stack, ethernet
                      const ethif_config& config)
     : interface_(interface), events_(events), stack_(stack), config_(config) {
     random_bytes(mac_);
-    mac_[0] = (mac_[0] & ~1) | 2; // of one station, and administered locally
+    mac_[0] = (mac_[0] & ~1) | 2; // a unicast address, administered locally
     if (config.host_mac != mac_addr{})
         mac_ = config.host_mac;
     port.set_mac(mac_);

@@ -1,5 +1,6 @@
-// An interface that leads to a second system in the same device. That host gets its address from
-// DHCP on another interface, or tells it in the variable "LINUX/IP" "DHCP"; the stack routes to it.
+// The mode of an interface that leads to a second system in the same device, the host. The host
+// gets its address by DHCP on another interface, or reports it in the variable "LINUX/IP" "DHCP".
+// The stack adds a route to it.
 #pragma once
 
 #include "common/os/services.h"
@@ -14,7 +15,8 @@ class host_mode {
 public:
     static constexpr context_t address_context = 3;
 
-    // `events` is the interface's serial, which gets the time-out and the changes.
+    // `events` is the interface's serial, which receives the timeout and the changes of the
+    // variable.
     host_mode(netif& interface, serial& events, net_prot& stack, ethernet_if& port,
               const ethif_config& config);
 

@@ -1,4 +1,4 @@
-// Packets that can't leave yet.
+// Packets that can't be sent yet.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -9,13 +9,13 @@
 
 namespace tarv_os {
 
-// Goes with a packet whose source is tentative, so that these can be counted.
+// Accompanies a packet whose source is tentative, so that such packets can be counted.
 struct pqladst {
     MEM_CLASS(pqladst, "pqladst")
 };
 
 struct held_packet {
-    // Their source is still tentative, or the MAC of their next hop unknown.
+    // The source is still tentative, or the MAC of the next hop is unknown.
     enum class waits_for : uint8_t { source, neighbour };
 
     waits_for reason;
@@ -26,7 +26,7 @@ struct held_packet {
     std::unique_ptr<pqladst> of_tentative_source = {};
 };
 
-// Those of one interface; the oldest gives way to the 34th.
+// The held packets of one interface. The 34th replaces the oldest.
 class held_packets {
 public:
     explicit held_packets(int if_num) : if_num_(if_num) {}

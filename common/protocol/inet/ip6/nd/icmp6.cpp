@@ -27,7 +27,7 @@ void icmp6::nd_link_state(bool up) {
     routers_.link_local_is_ready(now);
 }
 
-// ---- Out
+// ---- Outgoing packets
 
 bool icmp6::output(const ip_addr& src, const ip_addr& next_hop, packet whole, uint8_t marks) {
     if (addresses.is_tentative(src)) {
@@ -42,7 +42,8 @@ bool icmp6::output(const ip_addr& src, const ip_addr& next_hop, packet whole, ui
         {held_packet::waits_for::neighbour, src, next_hop, std::move(whole), marks});
 }
 
-// The routes can't tell on which link a link-local address lies.
+// Names the interface for a link-local destination, since the routes can't tell on which link it
+// is.
 void icmp6::send_back(const ip_addr& src, const ip_addr& dst, const icmp_header& header,
                       packet body) {
     send_icmp6(stack,
@@ -74,7 +75,7 @@ void icmp6::send_redirect(const ip_addr& gateway, const ip6_header& about, packe
                         .redirected = about.before(std::move(data)).copy_head(room).str()});
 }
 
-// ---- In
+// ---- Incoming messages
 
 void icmp6::icmp_in(const ip6_header& header, packet message) {
     uint8_t type = 0;
@@ -132,7 +133,7 @@ void icmp6::answer_echo(const ip6_header& header, const icmp_header& request, pa
     send_back(*src, header.src, {icmp6_type::echo_reply, 0, request.parameter}, std::move(data));
 }
 
-// The checks of RFC 4861, sections 6.1, 7.1 and 8.1, with their numbers for each type.
+// The checks of RFC 4861, sections 6.1, 7.1 and 8.1, with the failure numbers of each message type.
 int icmp6::take_discovery(const ip6_header& header, uint8_t type, const packet& bytes) {
     static constexpr struct {
         int hop_limit, code, length, options, addresses;
@@ -206,7 +207,7 @@ bool icmp6::answer_as_proxy(const ip6_header& header, const packet& bytes) {
     byte_reader in(all);
     icmp_header first;
     nd_message message;
-    if (header.hop_limit != icmp6_hop_limit || // it came from beyond the link
+    if (header.hop_limit != icmp6_hop_limit || // a router has forwarded it
         !first.read(in) || first.type != icmp6_type::neighbour_solicitation ||
         !message.read_fixed(first, in) || message.read_options(in) || !message.source_mac)
         return false;

@@ -1,5 +1,5 @@
-// ICMPv6 and neighbour discovery of one interface on a link with MAC addresses. It checks the
-// messages that come in and hands each to the part that it concerns.
+// ICMPv6 and neighbour discovery of one interface on a link with MAC addresses. Checks incoming
+// messages, and passes each to the part that handles it.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -38,7 +38,7 @@ protected:
     local_addresses addresses{*this, held_, routers_};
 
 private:
-    // Both give 0, or the number by which traces tell why the message is rejected.
+    // Both return 0, or the number that tells in traces why the message is rejected.
     int take_message(const ip6_header& header, packet message);
     int take_discovery(const ip6_header& header, uint8_t type, const packet& message);
     void answer_echo(const ip6_header& header, const icmp_header& request, packet data);

@@ -38,7 +38,7 @@ static bool has_word(arguments words, size_t place, const char* name) {
     return place < words.size() && str::equal_nocase(words[place], name);
 }
 
-// None for words that it doesn't understand.
+// Null for unknown words.
 std::optional<std::string> icmp6::neighbour_command(arguments words) {
     nd_moment now;
     if (has_word(words, 0, "dump"))

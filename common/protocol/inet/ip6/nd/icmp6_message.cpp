@@ -30,7 +30,7 @@ enum nd_option : uint8_t {
 constexpr int option_unit = 8;
 constexpr int most_options = 13;
 
-// What a message of a type is looked through for.
+// True if a message of the type is searched for the option.
 bool takes(uint8_t type, uint8_t option) {
     if (option == prefix_option)
         return type == icmp6_type::router_advertisement;
@@ -54,7 +54,7 @@ void write_prefix(byte_writer& out, const nd_prefix& prefix) {
         .bytes(prefix.prefix.bytes);
 }
 
-// The numbers by which traces tell what is wrong with an option of each type.
+// The numbers that traces show for an invalid option of each type.
 struct option_failures {
     int repeated, malformed;
 };

@@ -24,10 +24,10 @@ enum : uint8_t {
 };
 }
 
-constexpr uint8_t icmp6_hop_limit = 255; // no router has passed on what arrives with it
+constexpr uint8_t icmp6_hop_limit = 255; // proves that no router has forwarded the message
 
 bool has_icmp6_checksum(const ip6_header& header, const packet& message);
-// With its header and checksum.
+// Adds header and checksum.
 bool send_icmp6(ip6_api& stack, ip_envelope envelope, const icmp_header& header, packet body,
                 uint8_t marks);
 
@@ -42,13 +42,13 @@ struct nd_prefix {
     ip_addr prefix;
     uint8_t length = 0;
     bool on_link = false;
-    bool autonomous = false; // hosts make addresses of it
+    bool autonomous = false; // hosts may form addresses from it
     nd_lifetimes lifetimes;
 
     std::string str() const;
 };
 
-// Any of the five; each uses the members that its type has.
+// A message of any of the five discovery types. It uses only the members of its type.
 struct nd_message {
     uint8_t type = 0;
 
@@ -73,11 +73,11 @@ struct nd_message {
     std::optional<mac_addr> target_mac;
     std::optional<uint32_t> mtu;
     std::vector<nd_prefix> prefixes;
-    std::string redirected; // what is quoted of the packet
+    std::string redirected; // the quoted part of the packet
 
-    // Behind the first eight bytes. False when it is too short for its type.
+    // Reads the fields after the first eight bytes. False if the message is too short for its type.
     bool read_fixed(const icmp_header& header, byte_reader& in);
-    int read_options(byte_reader in); // 0, or the number of what is wrong with them
+    int read_options(byte_reader in); // returns 0, or the number of a failure
 
     icmp_header header() const;
     packet body() const;

@@ -61,7 +61,7 @@ void local_addresses::add_xml(xml_io& xml, xml_io::index parent, nd_moment& now)
     }
 }
 
-// ---- Questions
+// ---- Lookups
 
 ip6_laddr* local_addresses::find(const ip_addr& address) const {
     const auto found = std::ranges::find(entries_, address, &ip6_laddr::address);
@@ -96,7 +96,7 @@ std::optional<ip_addr> local_addresses::coming_source(const ip_addr& dst) const 
     return choice.best() ? choice.best() : select_source(dst);
 }
 
-// ---- Coming and going
+// ---- Adding and removing
 
 void local_addresses::add(const ip_addr& address, uint8_t flags, nd_lifetimes lifetimes,
                           nd_moment& now) {
@@ -204,7 +204,8 @@ void local_addresses::detect(ip6_laddr& entry, nd_moment& now) {
                   {.type = icmp6_type::neighbour_solicitation, .target = entry.address});
 }
 
-// The address becomes valid all the same: a device without one can't be reached to be set right.
+// A duplicate address still becomes valid: without an address, the device couldn't be reached to
+// correct it.
 void local_addresses::on_duplicate(const ip_addr& address, const char* message) {
     debug::printf("ip6:err icmp6,nd,%s received, duplicate tentative addr %a at ifnum=%i", message,
                   address, link_.index);

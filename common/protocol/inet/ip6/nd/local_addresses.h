@@ -17,10 +17,10 @@ struct ip6_laddr {
     state now = state::group;
     uint8_t flags = 0;
     nd_lifetimes lifetimes;
-    uint32_t created = 0; // the uptime from which they count
+    uint32_t created = 0; // the uptime at which the lifetimes begin
     int slot = -1;
 
-    std::optional<uint64_t> last_probe; // none before the first
+    std::optional<uint64_t> last_probe; // null before the first
     uint32_t probes_left = 0;
 
     bool is_valid() const { return now == state::preferred || now == state::deprecated; }
@@ -40,14 +40,14 @@ public:
     local_addresses(nd_link& link, held_packets& held, observer& routers)
         : link_(link), held_(held), observer_(routers) {}
 
-    // A new address is tentative; it takes the place of an equal one.
+    // A new address is tentative, and replaces an equal one.
     void add(const ip_addr& address, uint8_t flags, nd_lifetimes lifetimes, nd_moment& now);
     void add_from_prefix(const ip_addr& prefix, uint8_t flags, nd_lifetimes lifetimes,
                          nd_moment& now);
     void join_group(const ip_addr& group);
     void remove_all();
 
-    // False where the rest of what is said of the prefix is to be ignored.
+    // False if the rest of the prefix option must be ignored.
     bool take_prefix(const nd_prefix& advertised, nd_moment& now);
     void on_duplicate(const ip_addr& address, const char* message); // for a tentative one
     void step(nd_moment& now);
@@ -57,7 +57,7 @@ public:
     bool has_link_local() const; // one that is preferred
     const ip_addr& in_slot(int slot) const { return slots_.at(slot); }
     std::optional<ip_addr> select_source(const ip_addr& dst) const;
-    std::optional<ip_addr> coming_source(const ip_addr& dst) const; // tentative ones count, too
+    std::optional<ip_addr> coming_source(const ip_addr& dst) const; // includes tentative ones
 
     std::string text(nd_moment& now) const;
     void add_xml(xml_io& xml, xml_io::index parent, nd_moment& now) const;

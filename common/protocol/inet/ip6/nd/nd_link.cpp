@@ -35,7 +35,7 @@ void nd_link::send_nd(const ip_addr& src, const ip_addr& dst, nd_message message
 // ---- Time
 
 uint64_t nd_moment::ms() {
-    static uint64_t last_stamp = 0; // widened by the times that it has wrapped around
+    static uint64_t last_stamp = 0; // extended, so that it doesn't wrap
     if (!ms_) {
         last_stamp += static_cast<uint32_t>(kernel::get_timestamp() - last_stamp);
         ms_ = last_stamp / 8;

@@ -1,4 +1,4 @@
-// What the parts of neighbour discovery see of their interface, and of the time.
+// The interface and the clock for the parts of neighbour discovery.
 #pragma once
 
 #include "common/protocol/inet/ip6/nd/icmp6_message.h"
@@ -13,8 +13,8 @@ public:
     virtual bool xmit(const mac_addr& dst, packet whole) = 0; // false while the link is down
     virtual const mac_addr& mac() const = 0;
 
-    // On this link. Solicitations and router advertisements get the own MAC, unless they come from
-    // no address.
+    // Sends a message on this link. Solicitations and router advertisements include our MAC, unless
+    // the source is unspecified.
     void send_nd(const ip_addr& src, const ip_addr& dst, nd_message message, bool as_proxy = false);
     void send_nd(const ip_addr& dst, nd_message message) {
         send_nd(address(0), dst, std::move(message));
@@ -23,13 +23,13 @@ public:
     ip6_api& stack;
 };
 
-// The time of one operation. The kernel is asked when it is first needed, and only then.
+// The time of one operation. It is read from the kernel once, when it is first needed.
 class nd_moment {
 public:
     uint64_t ms();
-    uint32_t uptime(); // in seconds, which lifetimes count
+    uint32_t uptime(); // in seconds; used for lifetimes
 
-    uint32_t uptime_after(uint32_t seconds); // nd_forever where it doesn't fit
+    uint32_t uptime_after(uint32_t seconds); // nd_forever if it doesn't fit
 
 private:
     std::optional<uint64_t> ms_;

@@ -134,7 +134,7 @@ bool neighbour_cache::output(held_packet leaving) {
     return link_.xmit(entry->mac, std::move(leaving.whole));
 }
 
-// ---- Hearing
+// ---- Received messages
 
 void neighbour_cache::learn(const ip_addr& address, const std::optional<mac_addr>& mac,
                             nd_moment& now) {

@@ -1,4 +1,5 @@
-// Which MAC the neighbours have, and whether they are still there (RFC 4861, sections 7.2 and 7.3).
+// The MACs of the neighbours, and whether the neighbours are still reachable (RFC 4861, sections
+// 7.2 and 7.3).
 #pragma once
 
 #include "common/protocol/inet/ip6/nd/held_packets.h"
@@ -13,7 +14,8 @@ struct ip6_nde {
     nd_state state;
     ip_addr address;
     mac_addr mac{};
-    // When "reachable" and "delay" end, when "stale" began, or when it was last solicited.
+    // The end of "reachable" or "delay", the start of "stale", or the time of the last
+    // solicitation.
     uint64_t time = 0;
     uint32_t solicitations_left = 0;
     bool is_router = false;
@@ -23,9 +25,9 @@ class neighbour_cache {
 public:
     neighbour_cache(nd_link& link, held_packets& held) : link_(link), held_(held) {}
 
-    bool output(held_packet leaving); // false when it isn't taken
+    bool output(held_packet leaving); // false if it isn't accepted
 
-    // Of the sender of a solicitation or of a router's advertisement.
+    // Stores the MAC of the sender of a solicitation or a router advertisement.
     void learn(const ip_addr& address, const std::optional<mac_addr>& mac, nd_moment& now);
     void on_advertisement(const nd_message& message, nd_moment& now);
     void confirm_reachable(const ip_addr& address, nd_moment& now);
@@ -46,9 +48,9 @@ private:
     void change(ip6_nde& entry, const char* transition, nd_state state, nd_moment& now);
     uint64_t time_for(nd_state state, nd_moment& now) const;
     bool is_due(const ip6_nde& entry, nd_moment& now) const;
-    bool advance(ip6_nde& entry, nd_moment& now); // false: it has had its time
+    bool advance(ip6_nde& entry, nd_moment& now); // false: the entry has expired
     void solicit(ip6_nde& entry, nd_moment& now);
-    void release(const ip6_nde& entry); // what has waited for its MAC
+    void release(const ip6_nde& entry); // sends the packets that wait for its MAC
 
     nd_link& link_;
     held_packets& held_;

@@ -8,7 +8,7 @@ namespace tarv_os {
 constexpr size_t most_routers = 9;
 constexpr size_t most_advertised_prefixes = 16;
 
-// ---- Asking and advertising
+// ---- Solicitations and advertisements
 
 void routers::link_local_is_ready(nd_moment& now) {
     start_soliciting(now);
@@ -80,7 +80,7 @@ void routers::on_solicitation(const ip_addr& from, const nd_message& message, nd
     advertise(now);
 }
 
-// ---- What a router says
+// ---- Received advertisements
 
 void routers::on_advertisement(const ip_addr& from, const nd_message& message, nd_moment& now) {
     if (!ip6_is_link_local(from))
@@ -179,7 +179,7 @@ std::string routers::text(nd_moment& now) const {
     return lines;
 }
 
-// The first prefix stands in the router's own element.
+// The first prefix is written to the router's own element.
 static void add_prefixes(xml_io& xml, xml_io::index router, const nd_message& said) {
     for (const nd_prefix& prefix : said.prefixes) {
         const bool first = &prefix == said.prefixes.data();

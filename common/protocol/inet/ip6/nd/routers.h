@@ -1,5 +1,5 @@
-// Router discovery (RFC 4861, section 6): a host asks for routers and takes what they advertise, a
-// router advertises itself.
+// Router discovery (RFC 4861, section 6). A host solicits routers and applies their advertisements;
+// a router advertises itself.
 #pragma once
 
 #include "common/protocol/inet/ip6/nd/local_addresses.h"
@@ -36,7 +36,7 @@ private:
     void advertise(nd_moment& now);
 
     void remember(const ip_addr& router, const nd_message& message, nd_moment& now);
-    bool keep_route(ip6_route route, uint32_t lifetime, nd_moment& now); // true when it is new
+    bool keep_route(ip6_route route, uint32_t lifetime, nd_moment& now); // true if it is new
     void take_parameters(const nd_message& message);
     void take_prefix(const nd_prefix& advertised, nd_moment& now);
 
@@ -45,8 +45,8 @@ private:
     neighbour_cache& neighbours_;
     std::list<std::unique_ptr<ip6_re>> heard_; // the newest first
 
-    std::optional<uint64_t> last_solicitation_; // none while it doesn't ask
-    uint32_t solicitations_ = 0;                // since it began to
+    std::optional<uint64_t> last_solicitation_; // null while it isn't soliciting
+    uint32_t solicitations_ = 0;                // since it started
     uint64_t last_advertisement_ = 0;
 };
 
