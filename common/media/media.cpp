@@ -40,7 +40,7 @@ public:
             newest = nullptr;
     }
 
-    bool configure(arguments args) { // false: sockets that are open keep other options
+    bool configure(arguments args) { // false if open sockets keep their old options
         const uint32_t before = services_.socket_options;
         parse(args);
         trace = trace_;

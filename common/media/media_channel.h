@@ -1,4 +1,5 @@
-// The media channel of a call: what carries its sound, fax and data, and who uses it.
+// The media channel of a call, which carries its audio, fax and data, and the interface of its
+// user.
 #pragma once
 
 #include "common/os/services.h"
@@ -9,7 +10,7 @@ namespace tarv_os {
 class certificate_manager;
 class socket_provider;
 
-// Where a media channel takes media.
+// Where a media channel receives media.
 struct media_transport {
     ip_addr addr;
     uint16_t rtp_port = 0;
@@ -20,12 +21,12 @@ struct media_transport {
     candidate_section t38;
 };
 
-// What a media channel has of the object that uses it.
+// What a media channel needs from the object that uses it.
 class media_user {
 public:
     explicit media_user(serial& owner) : owner_(owner) {}
 
-    serial& media_owner() const { return owner_; } // from which all its events come
+    serial& media_owner() const { return owner_; } // sender of all its events
     std::string media_owner_name() const;          // with its level and module, for dumps
 
     virtual void initialized(const media_transport&) {}
@@ -42,14 +43,14 @@ private:
     serial& owner_;
 };
 
-// Whoever carries the media of a call: a channel, or the peer who has borrowed it.
+// An object that carries the media of a call: a channel, or the peer that we share a channel with.
 class media_bearer {
 public:
-    // What the own side offers for the next negotiation.
+    // Sets what we offer in the next negotiation.
     virtual void local_config(const srtp_key& key, const candidate_section& audio,
                               const candidate_section& t38) = 0;
     virtual void media_config(const struct media_config& remote) = 0;
-    virtual void media_connected() = 0; // its call was answered
+    virtual void media_connected() = 0; // the call was answered
     virtual void media_disconnected() = 0;
 
     virtual void sendrecv() = 0;
@@ -66,48 +67,48 @@ protected:
     ~media_bearer() = default;
 };
 
-// Whoever made a channel closes it, and it ends by itself as soon as it can. Until then it may be
-// lent to another object.
+// A channel is closed by its creator, and then ends as soon as it can. Until it is closed, it can
+// be lent to another object.
 class media_channel : public media_bearer {
 public:
     void media_connected() final;
     void media_disconnected() final { connected_since_.reset(); }
     virtual void t38_pass_through(bool on) = 0;
 
-    // The binder gets CHANNEL_MEDIA_BIND_COMPLETE. False: the channel stays with its owner, whose
-    // peer the binder is from now on.
+    // Lends the channel to the binder, which receives CHANNEL_MEDIA_BIND_COMPLETE. Returns false if
+    // the channel stays with its owner; the binder then becomes the owner's peer.
     virtual bool bind(serial& binder) = 0;
-    virtual void media_unbind(serial& owner) = 0; // who gets CHANNEL_MEDIA_UNBIND_COMPLETE
+    virtual void media_unbind(serial& owner) = 0; // sends CHANNEL_MEDIA_UNBIND_COMPLETE
     virtual void close() = 0;
-    virtual void activate() = 0; // it has waited for another one to close
+    virtual void activate() = 0; // the channel that it replaces has closed
 
-    media_user* reports_to = nullptr; // null while it changes hands
+    media_user* reports_to = nullptr; // null while it is being lent or returned
 
 protected:
     ~media_channel() = default;
 
-    std::optional<uint32_t> connected_since_; // a time stamp
+    std::optional<uint32_t> connected_since_; // a kernel time stamp
 };
 
 // The reasons of CHANNEL_MEDIA_CONFIG_FAILED.
 enum class media_failure : uint8_t { none, no_budget, no_path, no_t38, no_keys };
 
-// What an RTP channel is made with.
+// Parameters of a new RTP channel.
 struct rtp_channel_config {
-    serial* user = nullptr; // hears of failures, statistics and digits
-    uint32_t flags = 0;     // those of a channels descriptor
+    serial* user = nullptr; // receives failures, statistics and digits
+    uint32_t flags = 0;     // as in a channels descriptor
     bool t38_trace = false;
     bool ice_trace = false;
     bool dtls_trace = false;
     srtp_key key;
-    int mips = 0; // the processing budget that was reserved for it, which it gives back
+    int mips = 0; // processing power reserved for it, which it releases
     ip_addr addr;
     text capture_directory;
     guid capture_id{};
     bool t38 = false; // it needs a socket for fax
 };
 
-// What all RTP channels use.
+// Services that all RTP channels use.
 struct media_services {
     serial* module = nullptr; // knows the STUN server, and deletes the channels that have closed
     socket_provider* ipv4 = nullptr;
@@ -121,16 +122,16 @@ struct media_services {
     bool dtls_disabled = false;
 };
 
-// Makes RTP channels. A new one reports to its user when that one puts it to use.
+// Creates RTP channels. A new channel reports to nobody until its user sets `reports_to`.
 using rtp_channel_factory = media_channel* (*)(media_user&, const rtp_channel_config&,
                                                const media_services&);
 media_channel* make_rtp_channel(media_user&, const rtp_channel_config&, const media_services&);
-extern constinit rtp_channel_factory rtp_channels; // that one; tests may put another in its place
+extern constinit rtp_channel_factory rtp_channels; // make_rtp_channel, unless a test replaces it
 
-// A new RTP channel with the services of the media module; null without them.
+// Creates an RTP channel with the services of the media module. Null if there is no such module.
 media_channel* create_rtp_channel(media_user& user, const rtp_channel_config& config);
 
-// What a media channel carries.
+// The type of media in a channel.
 namespace media_type {
 enum : uint8_t {
     none = 0,
@@ -150,11 +151,11 @@ enum : uint8_t {
 constexpr bool is_audio(uint8_t type) {
     return type & 0x10;
 }
-constexpr uint8_t static_payload_type(uint8_t audio_type) { // 0 also where there is none
+constexpr uint8_t static_payload_type(uint8_t audio_type) { // 0 also means none
     constexpr uint8_t types[] = {8, 0, 18, 4, 0, 0, 9, 0};
     return types[audio_type & 7];
 }
 } // namespace media_type
-uint8_t channel_coder_to_media_coder(uint16_t coder); // the type for a coder, or unknown
+uint8_t channel_coder_to_media_coder(uint16_t coder); // the type for a codec, or unknown
 
 } // namespace tarv_os

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 class socket;
 
-enum class media_flow : uint8_t { rtp, rtcp, t38 }; // each has a socket in each family
+enum class media_flow : uint8_t { rtp, rtcp, t38 }; // each has one socket per address family
 enum class ip_family : uint8_t { v4, v6 };
 
 inline ip_family family_of(const ip_addr& addr) {
@@ -20,7 +20,7 @@ struct media_port {
     friend bool operator==(const media_port&, const media_port&) = default;
 };
 
-// How a datagram has come.
+// How a datagram arrived.
 struct media_arrival {
     socket& via;
     media_flow flow;
@@ -28,7 +28,7 @@ struct media_arrival {
     media_port to;
 };
 
-// Where one side takes media. Fax has its port in place of RTP's, and no RTCP.
+// Where one side receives media. For fax, `rtp` is the fax port, and there is no RTCP.
 struct media_ports {
     ip_addr addr;
     uint16_t rtp = 0;

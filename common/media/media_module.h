@@ -1,4 +1,4 @@
-// The module "media", for who needs no channel but asks it for its settings.
+// Access to the module "media", for objects that need its settings but no channel.
 #pragma once
 
 namespace tarv_os {

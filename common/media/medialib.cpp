@@ -63,7 +63,7 @@ void medialib::add(media_channel& made) {
     }
     owned_ = &made;
     owned_->reports_to = this;
-    if (!current_) // it may have borrowed one
+    if (!current_) // there may be a borrowed one
         current_ = owned_;
 }
 
@@ -134,7 +134,7 @@ void medialib::media_bind_complete(media_channel* borrowed) {
         current_->t38_pass_through(*pass_through);
 }
 
-// The owner of a channel asks for it in turn; who has none at all has nothing to give back.
+// An owner asks for its lent channel back. Without any channel there is nothing to return.
 void medialib::media_unbind(serial& from) {
     if (!close_pending_ && owned_)
         peer_.tell(channel_event_media_unbind{});
@@ -173,7 +173,7 @@ bool medialib::media_close() {
     return false;
 }
 
-// A close that had to wait ends when no channel is offered, lent or borrowed any more.
+// Completes a delayed close once no channel is offered, lent or borrowed.
 void medialib::end_close() {
     if (!close_pending_ || offered_ || current_ != owned_)
         return;

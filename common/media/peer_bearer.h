@@ -1,15 +1,15 @@
-// The other side of a loan of media.
+// The other party of a loan of a media channel.
 #pragma once
 
 #include "common/media/media_channel.h"
 
 namespace tarv_os {
 
-// Gets each operation on the media as an event. How they were agreed on concerns only a peer who
-// has borrowed the own channel.
+// Forwards each media operation to the peer as an event. Only a peer that has borrowed our channel
+// receives the negotiated settings.
 class peer_bearer final : public media_bearer {
 public:
-    explicit peer_bearer(serial& owner) : owner_(owner) {} // from which the events come
+    explicit peer_bearer(serial& owner) : owner_(owner) {} // sender of the events
 
     void set(serial* peer);
     void lend_to(serial& borrower);
@@ -27,7 +27,7 @@ public:
     void inactive() override { tell(channel_event_media_inactive{}); }
     void recording(bool on) override { tell(channel_event_recording{.on = on}); }
 
-    // Without a peer the owner's user hears at once that the data is gone.
+    // Without a peer, the owner's user immediately gets the result that it waits for.
     void ph_send(packet data, uint32_t timestamp, uint32_t payload_type) override;
     void ph_fax_send(uint16_t control, packet data) override;
     void rtp_dtmf(char digit) override;
@@ -35,7 +35,7 @@ public:
 private:
     serial& owner_;
     serial_ref peer_;
-    bool borrows_ = false; // the own channel
+    bool borrows_ = false; // our channel
 };
 
 } // namespace tarv_os

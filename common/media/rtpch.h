@@ -1,15 +1,15 @@
-// Plain RTP ports for those who have no signalling protocol that would make them.
+// Plain RTP channels for users without a signalling protocol.
 #pragma once
 
 #include "common/os/event.h"
 
 namespace tarv_os {
 
-// The serial of an instance of the module "rtpch"; a dynamic_cast finds it.
+// The serial of an instance of the module "rtpch". Find it with dynamic_cast.
 //
-// A channel answers CHANNEL_RTPCH_START with CHANNEL_RTPCH_STARTED and offers its media by
-// CHANNEL_MEDIA_INITIALIZED. When CHANNEL_RTPCH_STOP has been answered with CHANNEL_RTPCH_STOPPED,
-// the user ends it by SERIAL_CLOSE to this serial.
+// A channel answers CHANNEL_RTPCH_START with CHANNEL_RTPCH_STARTED, and offers its media with
+// CHANNEL_MEDIA_INITIALIZED. After CHANNEL_RTPCH_STOP has been answered with CHANNEL_RTPCH_STOPPED,
+// the user ends the channel by sending SERIAL_CLOSE to this serial.
 class rtpch_if : public serial {
 public:
     using serial::serial;

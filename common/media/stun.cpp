@@ -28,15 +28,17 @@ constexpr uint16_t attr_candidate_identifier = 0x8054;
 constexpr uint16_t attr_implementation_version = 0x8070;
 
 constexpr size_t header_size = 20;
-constexpr size_t integrity_size = 4 + sha1::size; // with the attribute's own header
+constexpr size_t integrity_size = 4 + sha1::size; // including the attribute header
 constexpr size_t fingerprint_size = 4 + 4;
 
 size_t padded(size_t length) {
     return rounded_up(length, 4);
 }
 
-// ---- Signatures and check sums. They cover the message in front of their attribute, with a length
-// in the header that leaves out what follows.
+// ---- Signatures and checksums
+
+// They cover the message before their own attribute. The length in the header then counts that
+// attribute, but nothing after it.
 
 std::vector<uint8_t> with_length(byte_view front, size_t behind) {
     std::vector<uint8_t> message(front.begin(), front.end());
@@ -53,16 +55,16 @@ std::array<uint8_t, 20> integrity_of(byte_view front, const text& password) {
     return hmac_sha1(with_length(front, integrity_size), password);
 }
 
-// Padded to a whole number of digest blocks, and with the fingerprint counted in the header.
+// Pads the message to whole digest blocks, and counts the fingerprint in the header.
 std::array<uint8_t, 20> microsoft_integrity_of(byte_view front, const text& password) {
     std::vector<uint8_t> message = with_length(front, integrity_size + fingerprint_size);
     message.resize(rounded_up(message.size(), sha1::block_size));
     return hmac_sha1(message, password);
 }
 
-constexpr size_t longest_microsoft_front = 256; // longer messages can't be signed that way
+constexpr size_t longest_microsoft_front = 256; // longer messages can't have this signature
 
-// Hides an address from routers that would translate it, and shows it again.
+// Encodes or decodes an address with the transaction id, so that routers don't translate it.
 void apply_cookie(std::span<uint8_t> address_value, const stun_transaction& transaction) {
     for (size_t i = 0; i < 2; ++i)
         address_value[2 + i] ^= transaction[i];
@@ -87,7 +89,7 @@ public:
 
     void add_username(const text& first, const text& second, stun_flavour flavour) {
         std::string name = lib_string("%s:%s", first, second);
-        if (flavour == stun_flavour::microsoft) // counts the padding
+        if (flavour == stun_flavour::microsoft) // its length includes the padding
             name.resize(padded(name.size()));
         add(attr_username, name);
     }
@@ -188,7 +190,7 @@ packet stun_error_response(const stun_transaction& transaction, uint16_t error) 
 
 namespace {
 
-// Messages and attributes begin alike. Of a message that is cut short, zeros stand for the rest.
+// The start of both messages and attributes. Zeros if the message is truncated.
 struct type_and_length {
     uint16_t type = 0;
     uint16_t length = 0; // of what follows the header
@@ -206,8 +208,8 @@ type_and_length head_of(const packet& message) {
     return type_and_length(bytes);
 }
 
-// Goes through the attributes of a message. Behind the signature only the fingerprint counts: all
-// else could have been added by anyone.
+// Iterates over the attributes of a message. After the signature only the fingerprint is read:
+// anybody could have added the others.
 class stun_reader {
 public:
     explicit stun_reader(const packet& message) : bytes_(message.str()), left_(bytes_) {
@@ -216,7 +218,7 @@ public:
                  left_.left().size() == length;
     }
 
-    // Whether it is a message of that type, and none of its attributes so far ran past its end.
+    // Whether the message has that type, and all attributes read so far are complete.
     bool is(uint16_t type) const { return sound_ && type_ == type; }
     const stun_transaction& transaction() const { return transaction_; }
 
@@ -236,7 +238,7 @@ public:
     bool number(uint32_t& out) const { return value_.size() == 4 && byte_reader(value_).u32(out); }
     bool number(uint64_t& out) const { return value_.size() == 8 && byte_reader(value_).u64(out); }
 
-    // For the attribute of that kind.
+    // These check the current attribute, which must be of that kind.
     bool integrity_holds(const text& password, stun_flavour flavour) const {
         return same_secret(value_, integrity_of(front_, password)) ||
                (flavour == stun_flavour::microsoft && front_.size() <= longest_microsoft_front &&
@@ -275,7 +277,7 @@ bool names_user(std::string_view name, const stun_credentials& user, stun_flavou
     return name == expected || (flavour == stun_flavour::microsoft && up_to_zero(name) == expected);
 }
 
-// The error to answer, or 0.
+// Returns the error to answer with, or 0.
 uint16_t read_check(stun_reader& message, const stun_credentials& credentials, stun_flavour flavour,
                     stun_check& check) {
     bool user_known = false;
@@ -408,7 +410,7 @@ std::optional<stun_mapping> stun_parse_success(const packet& message,
             return in.fingerprint_holds() ? if_complete(mapping) : std::nullopt;
         }
     }
-    if (password || !in.is(binding_response)) // who knows a password adds a fingerprint
+    if (password || !in.is(binding_response)) // a peer with a password adds a fingerprint
         return {};
     return if_complete(mapping);
 }

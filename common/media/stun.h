@@ -13,28 +13,29 @@ using stun_transaction = std::array<uint8_t, 16>; // the magic cookie, then the 
 constexpr std::array<uint8_t, 4> stun_magic_cookie = {0x21, 0x12, 0xa4, 0x42};
 stun_transaction stun_transaction_init(); // a new one
 
-// The second flavour signs the message with padding. Who reads it takes the standard one too.
+// The second flavour pads the message before signing it. Readers of that flavour accept the
+// standard one too.
 enum class stun_flavour : uint8_t { standard, microsoft };
 
-// Error codes travel as class and number.
+// Error codes in the format of messages: class and number.
 constexpr uint16_t stun_bad_request = 0x400;
 constexpr uint16_t stun_unauthorized = 0x401;
 constexpr uint16_t stun_role_conflict = 0x457;
-const char* stun_error_name(uint16_t error); // "" for others
+const char* stun_error_name(uint16_t error); // "" for other codes
 
-// The user fragments of both sides, and the password of the one that gets the request.
+// The user fragments of both sides, and the password of the side that receives the request.
 struct stun_credentials {
     text local_fragment;
     text remote_fragment;
     text password;
 };
 
-// What a connectivity check tells.
+// The contents of a connectivity check.
 struct stun_check {
     uint32_t priority = 0;
     bool controlling = false; // the sender's role
     uint64_t tie_breaker = 0;
-    bool use_candidate = false; // sent in place of the role
+    bool use_candidate = false; // sent instead of the role
     text candidate_identifier;  // of up to three characters, or none
     uint32_t implementation_version = 0;
 };
@@ -51,7 +52,7 @@ struct stun_mapping {
 packet stun_binding_request(const stun_transaction& transaction); // outside of ICE
 packet stun_check_request(const stun_transaction& transaction, const stun_credentials& credentials,
                           const stun_check& check, stun_flavour flavour = stun_flavour::standard);
-// Signed if there is a password; names the user if there are both fragments.
+// Signed if `credentials` has a password. Has a USERNAME if both fragments are set.
 packet stun_success_response(const stun_transaction& transaction, const stun_mapping& mapping,
                              const stun_credentials& credentials = {},
                              stun_flavour flavour = stun_flavour::standard);
@@ -71,8 +72,9 @@ struct stun_request {
 stun_request stun_parse_request(const packet& message, const stun_credentials& credentials,
                                 stun_flavour flavour = stun_flavour::standard);
 
-// None for anything but an answer to that transaction. The signature of a response is checked if
-// there is a password; a response without one passes, as its transaction can't be guessed.
+// Returns none unless the message is a response to that transaction. With a password, the signature
+// of a response is checked. A response without a signature is accepted, because its transaction id
+// can't be guessed.
 std::optional<stun_mapping> stun_parse_success(const packet& message,
                                                const stun_transaction& transaction,
                                                const text& password = {},

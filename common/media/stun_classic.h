@@ -1,4 +1,4 @@
-// STUN Binding messages of the first kind (RFC 3489): no cookie, no signature, IPv4 only.
+// Classic STUN Binding messages (RFC 3489): no cookie, no signature, IPv4 only.
 #pragma once
 
 #include "common/media/stun.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 constexpr uint16_t stun_default_port = 3478;
 
-// From where the server shall answer.
+// The address from which the server should answer.
 enum class stun_change : uint32_t { nothing = 0, port = 2, address_and_port = 6 };
 
 stun_transaction stun_classic_transaction(); // a new one; draws a GUID
@@ -22,7 +22,7 @@ struct stun_address_attribute {
     static constexpr uint16_t ipv4 = 1; // the family
 
     uint16_t type = 0;
-    uint16_t length = 0; // as told; the value is taken to have 8 bytes
+    uint16_t length = 0; // as received; the value always takes 8 bytes
     ip_addr address;
     uint16_t port = 0;
 };

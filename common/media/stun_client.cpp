@@ -45,12 +45,12 @@ void stun_event_discovery_result::trace(trace_text& out) const {
     out.print("STUN_DISCOVERY_RESULT (%s)", names_of_nat_type(nat_type).in_trace);
 }
 
-// The questions of a discovery, by the numbers that traces show.
+// The tests of a discovery. Their numbers appear in traces.
 enum class stun_test : uint8_t {
-    mapping = 1,    // how does the server see us?
+    mapping = 1,    // which address does the server see?
     firewall,       // without NAT: does an answer from elsewhere get through?
     cone,           // the same behind NAT
-    second_mapping, // does the server's other address see us alike?
+    second_mapping, // does the server's other address see the same one?
     port_filter,    // does an answer from another port get through?
 };
 
@@ -89,7 +89,7 @@ public:
     const context_t number;
     const serial_ref requester;
     const place server;
-    place mapped; // these three as the first test found them
+    place mapped; // these three are results of the first test
     place changed;
     bool translated = true;
 
@@ -104,7 +104,7 @@ class stun_shadow final : public serial {
 public:
     MEM_CLASS(stun_shadow, "stun_shadow")
 
-    // Null when the provider has no socket to give.
+    // Null if the provider has no socket.
     static stun_shadow* create(stun_client& client, socket_provider& provider) {
         std::unique_ptr<stun_shadow> made = std::make_unique<stun_shadow>(client, provider);
         if (!made->socket_.get())
@@ -235,10 +235,10 @@ void stun_client::on_response(socket_event_recvfrom_result& e, serial*) {
     if (query.test == stun_test::mapping)
         start_test(query, query.translated ? stun_test::cone : stun_test::firewall);
     else
-        start_test(query, stun_test::port_filter); // the second mapping is the first
+        start_test(query, stun_test::port_filter); // both mappings are the same
 }
 
-// The kind of NAT, if the attribute decides it.
+// Returns the type of NAT if the attribute determines it.
 std::optional<stun_nat_type> stun_client::learn(stun_query& query,
                                                 const stun_address_attribute& attribute) {
     const stun_query::place told{attribute.address, attribute.port};

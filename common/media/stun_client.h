@@ -1,4 +1,4 @@
-// Finds out what kind of NAT lies on the way to a STUN server (RFC 3489, section 10.1).
+// Detects the type of NAT between us and a STUN server (RFC 3489, section 10.1).
 #pragma once
 
 #include "common/lib/format.h"
@@ -41,8 +41,8 @@ struct stun_event_discovery_result {
     void trace(trace_text& out) const;
 };
 
-// Answers each STUN_DISCOVERY with one result; discoveries that run when it is destroyed get none.
-// Its socket outlives it until that has shut down.
+// Answers each STUN_DISCOVERY with one result, except for discoveries still running when it is
+// destroyed. Its socket outlives it until the socket has shut down.
 class stun_client final : public serial {
 public:
     MEM_CLASS(stun_client, "stun_client")
@@ -69,10 +69,10 @@ private:
 
     friend class stun_shadow;
     serial_ref provider_;
-    stun_shadow* shadow_ = nullptr; // null once the socket is gone
+    stun_shadow* shadow_ = nullptr; // null once the socket has closed
     uint16_t local_port_ = 0;       // 0 until the socket is bound
     context_t last_query_ = 0;
-    std::map<context_t, std::unique_ptr<stun_query>> queries_; // its users run one at a time
+    std::map<context_t, std::unique_ptr<stun_query>> queries_; // the discoveries in progress
 };
 
 } // namespace tarv_os

@@ -72,7 +72,7 @@ void jitter_buffer::ph_recv(packet data, uint32_t timestamp, uint32_t payload_ty
         max_fill_ = std::max(max_fill_, fill_);
         min_fill_ = std::min(min_fill_, fill_);
     }
-    const uint32_t position = timestamp - oldest_timestamp_; // huge for one that is too late
+    const uint32_t position = timestamp - oldest_timestamp_; // very large if the packet is too late
     if (trace_packets)
         debug::printf("JB(%s.%u): %i %08x %i %i", name(), level(), payload_type, timestamp,
                       data.length(), static_cast<int32_t>(position));
@@ -126,7 +126,7 @@ bool jitter_buffer::play(delivery how) {
 byte_view jitter_buffer::next_frame() {
     if (!type_)
         return {};
-    if (std::exchange(reset_pending_, false)) { // what waits is of the coder before
+    if (std::exchange(reset_pending_, false)) { // the waiting frames are from the previous codec
         for (uint64_t frame = next_, end = next_ + slot_count; frame < end; ++frame)
             if (slot_of(frame).state == slot::complete)
                 next_ = frame + 1;
@@ -146,7 +146,7 @@ byte_view jitter_buffer::next_frame() {
 void jitter_buffer::adapt_delay() {
     if (--countdown_ >= measured_frames)
         return;
-    if (!fill_) { // nothing that comes fits: the sender's clock has jumped
+    if (!fill_) { // no packet fits any more: the sender's clock has jumped
         countdown_ = target_frames_ + measured_frames;
         synchronised_ = false;
     }
@@ -163,7 +163,7 @@ void jitter_buffer::adapt_delay() {
 
 // ---- Sending
 
-// A packet leaves when its time is full, or at once when silence begins.
+// Sends a packet when it is full, or immediately when silence begins.
 void jitter_buffer::send_frame() {
     const std::span room = std::span(unsent_).subspan(unsent_size_);
     const size_t produced = std::min(produce(room), room.size());

@@ -1,4 +1,4 @@
-// Between packets that come when they come and sound that is needed frame by frame.
+// Converts between packets, which arrive irregularly, and audio, which is needed frame by frame.
 #pragma once
 
 #include "common/media/endpoint/media_endpoint.h"
@@ -8,20 +8,21 @@ namespace tarv_os {
 struct jitter_settings {
     uint8_t media_type = media_type::none;
     uint32_t packet_ms = 0;
-    uint32_t frame_bytes = 0; // where the coder doesn't fix them
+    uint32_t frame_bytes = 0; // for codecs without a fixed frame size
     uint32_t min_delay_ms = 0;
     uint32_t target_delay_ms = 0;
     uint32_t max_delay_ms = 0;
-    bool small_frames = false; // those that only describe silence are sent too
+    bool small_frames = false; // also sends frames that only describe silence
 };
 
-// A media endpoint whose subclass calls send_frame() and play() once in each frame's time. Time is
-// counted in samples, 8000 a second.
+// A media endpoint whose derived class calls send_frame() and play() once per frame. Times are in
+// samples, 8000 per second.
 class jitter_buffer : public media_endpoint {
 public:
     using media_endpoint::media_endpoint;
 
-    // The samples of a frame; 0, and nothing is played or sent, when it can't be held.
+    // Returns the number of samples per frame. 0 if a frame is too large: nothing is played or sent
+    // then.
     uint32_t configure(const jitter_settings& settings);
 
     void send_frame();
@@ -33,7 +34,7 @@ public:
     bool trace_packets = false;
 
 protected:
-    virtual size_t produce(std::span<uint8_t> room) = 0; // the bytes of the frame that it wrote
+    virtual size_t produce(std::span<uint8_t> room) = 0; // writes a frame and returns its size
     virtual void play_out(byte_view frame) = 0;          // empty: none
 
 private:
@@ -43,7 +44,7 @@ private:
 
     struct slot {
         enum : uint8_t { empty, partial, complete } state = empty;
-        uint16_t samples = 0; // as counted in the fill
+        uint16_t samples = 0; // counted in fill_
         uint16_t offset = 0;  // in the ring
         uint16_t length = 0;
     };
@@ -61,7 +62,7 @@ private:
     uint8_t type_ = media_type::none;
     uint32_t frame_samples_ = 0;
     uint32_t frame_bytes_ = 0;
-    uint32_t horizon_ = 0; // the frames that may wait
+    uint32_t horizon_ = 0; // maximum number of waiting frames
     uint32_t min_delay_ = 0, max_delay_ = 0;
     uint32_t target_frames_ = 0;
     uint32_t packet_samples_ = 0;

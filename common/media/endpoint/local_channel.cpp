@@ -34,7 +34,7 @@ void local_channel::describe(const void* object, packet& into) {
                              channel.peer_id_, owner.get_id()));
 }
 
-// The order of the descriptor with the higher id counts.
+// The descriptor with the higher id determines the order, so that both sides choose the same codec.
 uint16_t local_channel_coder(const packet& own, const packet& peer, uint16_t preferred) {
     if (!own || !peer)
         return coder::undefined;

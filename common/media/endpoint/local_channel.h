@@ -40,7 +40,7 @@ private:
     const uint16_t coder_;
 };
 
-// The coder that two endpoints choose alike from each other's descriptors; 0 for none.
+// The codec that both endpoints derive from their two descriptors; 0 if there is none.
 uint16_t local_channel_coder(const packet& own, const packet& peer, uint16_t preferred);
 
 } // namespace tarv_os

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 constexpr uint32_t tokens_each = 16;
 
-// Never 0, and without the highest bit, by which others mark theirs as relayed.
+// Never 0, and without the highest bit, with which others mark relayed tokens.
 static uint32_t first_token() {
     static uint32_t endpoints = 0;
     endpoints = endpoints % (INT32_MAX / tokens_each) + 1;
@@ -37,7 +37,7 @@ void media_endpoint::serial_event(serial* sender, event& e) {
     }
 }
 
-// What a peer sends who has no channel to send it on.
+// Handles media from a peer that has no channel.
 bool media_endpoint::line_event(event& e) {
     if (auto* sound = e.as<ph_event_send>())
         ph_recv(std::move(sound->data), sound->timestamp, sound->payload_type);
@@ -46,15 +46,15 @@ bool media_endpoint::line_event(event& e) {
     else if (const auto* heard = e.as<ph_event_dtmf>())
         send(dtmf_receiver_, ph_event_dtmf_far{heard->digit});
     else if (const auto* listener = e.as<ph_event_dtmf_recv>())
-        dtmf_receiver_ = reinterpret_cast<serial*>(listener->value); // null unless it lives
+        dtmf_receiver_ = reinterpret_cast<serial*>(listener->value); // null if it no longer exists
     else if (const auto* key = e.as<ph_event_rtp_dtmf>(); key && current_channel())
         bearer().rtp_dtmf(key->digit);
     else
-        return e.is<ph_event_fax_recv_result>(); // for which nobody waits
+        return e.is<ph_event_fax_recv_result>(); // ignored
     return true;
 }
 
-// What the owner of a borrowed channel wants of it.
+// Handles commands for a borrowed channel, which come from its owner.
 bool media_endpoint::media_event(event& e) {
     if (const auto* own = e.as<channel_event_media_local_config>())
         bearer().local_config(own->key, own->audio, own->t38);
@@ -78,7 +78,7 @@ void media_endpoint::on_init(channel_event_init& e) {
     channel_init(e.config);
 }
 
-// Who owns the channel knows the call that the alarm belongs to.
+// Passes the error on to the owner of a borrowed channel, which knows the call.
 void media_endpoint::media_error(uint32_t code, const char* text, const char* source) {
     if (!owns_channel() && media_peer())
         send(*media_peer(), log_event_error{code, text, source, 1});
@@ -151,7 +151,7 @@ void media_endpoint::send_unpause_done() {
     send_bound(channel_event_unpause_done{.ref = peer_token_, .channels = get_channels()});
 }
 
-// Without a token it tells the first media of a call.
+// An event without a token announces the first media of a call.
 void media_endpoint::on_unpause_done(channel_event_unpause_done& e) {
     if (channels_packet_peek(e.channels).type != channels_type::local ||
         (e.ref ? e.ref != token_ : peer_token_))

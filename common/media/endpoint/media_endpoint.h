@@ -1,13 +1,13 @@
-// Where the media of a call end inside the device.
+// An endpoint for the media of a call inside the device.
 #pragma once
 
 #include "common/media/medialib.h"
 
 namespace tarv_os {
 
-// Borrows the media channel that a call offers. With another endpoint it is joined by local
-// channels, once the two have exchanged their descriptors through the call logic:
-// CHANNEL_UNPAUSE, then from each side CHANNEL_UNPAUSE_ACK, _START and _DONE.
+// Borrows the media channel that a call offers. Two endpoints in the device are connected by local
+// channels, after they have exchanged their descriptors through the call layer: CHANNEL_UNPAUSE,
+// then from each side CHANNEL_UNPAUSE_ACK, _START and _DONE.
 class media_endpoint : public serial, public medialib {
 public:
     media_endpoint(const char* name, module_entity* owner, bool trace);
@@ -22,10 +22,10 @@ protected:
     virtual void channel_connect() {}
     virtual void channel_disconnect() {}
     virtual void channel_control(serial& /*sender*/, const packet& /*control*/) {
-    }                                                       // is acknowledged
-    virtual void other_event(serial* /*sender*/, event&) {} // tones and caller ids among them
+    }                                                       // acknowledged afterwards
+    virtual void other_event(serial* /*sender*/, event&) {} // such as tones and caller ids
     virtual void jb_closed() {}
-    virtual packet get_channels() { return {}; } // the own descriptor, to be joined by
+    virtual packet get_channels() { return {}; } // our descriptor, for a local channel
 
 private:
     enum class state : uint8_t { open, closing, closed };
@@ -48,13 +48,13 @@ private:
     void join(const packet& peer_channels);
 
     state state_ = state::open;
-    serial_ref waiting_offer_; // for the end of a loan
+    serial_ref waiting_offer_; // to be answered after the current loan
     serial_ref dtmf_receiver_;
     uint16_t coder_ = no_coder_yet; // of the first CHANNEL_INIT
 
-    uint32_t token_; // tells the answers to the last CHANNEL_UNPAUSE from older ones
+    uint32_t token_; // distinguishes answers to the last CHANNEL_UNPAUSE from older ones
     uint32_t peer_token_ = 0;
-    // What waits for the old media to close.
+    // Postponed until the old media has closed.
     bool done_is_due_ = false;
     packet peer_channels_;
 };

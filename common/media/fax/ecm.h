@@ -1,5 +1,5 @@
-// Error correction (T.30, annex A): a page travels in blocks of numbered frames, and those that are
-// missing are asked for again. The coders outlive the framers.
+// Error correction mode (T.30, annex A): a page is sent in blocks of numbered frames, and missing
+// frames are requested again. `coder` must outlive the object that uses it.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -21,14 +21,14 @@ public:
 
     explicit ecm_sender(g3_sender& coder) : coder_(coder) {}
 
-    // A whole FCD or RCP frame. None: the coder has nothing now, or the block is sent.
+    // Returns a complete FCD or RCP frame. None if the coder has no data yet, or the block is sent.
     packet next_frame();
     bool block_sent() const { return rcp_sent_ == rcp_count; }
     bool page_sent() const;
 
     std::array<uint8_t, 3> pps_counters() const;
     void on_ppr(byte_view information);
-    void confirmed(); // on to the next block, or page
+    void confirmed(); // continues with the next block or page
 
 private:
     static constexpr int rcp_count = 3;
@@ -52,10 +52,10 @@ public:
     bool on_rcp(); // true: the last one
     enum class ends : uint8_t { block, page };
     void on_pps(byte_view information, ends what);
-    void on_eor(ends what); // the sender gives the block up
+    void on_eor(ends what); // the sender gives up on the block
 
     bool block_complete() const { return block_complete_; }
-    bool has_gaps() const { return has_gaps_; } // the document lacks what was given up
+    bool has_gaps() const { return has_gaps_; } // the sender gave up on data that is now missing
     std::array<uint8_t, ecm_block_frames / 8> ppr_map() const;
 
 private:
@@ -64,7 +64,7 @@ private:
     g3_receiver& coder_;
     uint8_t page_ = 0, block_ = 0;
     std::map<uint8_t, packet> frames_;
-    size_t frame_count_ = 0; // of this block, as far as a PPS has told it
+    size_t frame_count_ = 0; // in this block, as far as reported by PPS
     int rcp_received_ = 0;
     bool block_complete_ = true;
     bool has_gaps_ = false;

@@ -28,11 +28,11 @@ void ecm_receiver::on_pps(byte_view information, ends what) {
         return;
     }
     const uint8_t page = reversed_bits(information[1]), block = reversed_bits(information[2]);
-    // The sender has missed the answer.
+    // The sender missed our answer.
     if (static_cast<int8_t>(page - page_) < 0 || (page == page_ && block < block_))
         return;
 
-    // After a PPR it counts only the frames that were sent again.
+    // After a PPR, a PPS counts only the frames that were sent again.
     frame_count_ = std::max<size_t>(frame_count_, reversed_bits(information[3]) + 1);
     const auto last = frames_.find(static_cast<uint8_t>(frame_count_ - 1));
     block_complete_ = last != frames_.end() && std::distance(frames_.begin(), last) == last->first;
@@ -44,7 +44,7 @@ void ecm_receiver::on_pps(byte_view information, ends what) {
 }
 
 void ecm_receiver::on_eor(ends what) {
-    if (block_complete_) // or it is repeated
+    if (block_complete_) // or the EOR was repeated
         return;
     has_gaps_ = block_complete_ = true;
     end_block(what);

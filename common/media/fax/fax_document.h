@@ -8,11 +8,11 @@
 
 namespace tarv_os {
 
-// Its file. Nothing here waits for it.
+// The document's file. None of these functions waits for it.
 class fax_document {
 public:
     struct piece {
-        packet data;      // what has been read since the last call, if anything
+        packet data;      // data read since the last call, if any
         bool end = false; // no more will come
     };
     virtual piece read_document() = 0;
@@ -24,7 +24,7 @@ protected:
     ~fax_document() = default;
 };
 
-// What the two terminals call themselves.
+// The identifications that the two terminals send.
 struct fax_identities {
     std::string local;
     std::string remote;

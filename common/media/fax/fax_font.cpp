@@ -6,7 +6,7 @@ namespace tarv_os {
 
 namespace {
 
-// ASCII from the blank on, and a sharp s in the place of DEL.
+// ASCII from the space on, with a sharp s in place of DEL.
 constexpr size_t drawn_in_a_row = 12, drawn_width = 5, drawn_height = 7;
 constexpr std::string_view drawn[] = {
     "..... ..#.. .#.#. ..... ..#.. ##..# .##.. ..#.. ...#. .#... ..... .....",
@@ -74,7 +74,7 @@ constexpr std::string_view drawn[] = {
     "..### .#### ..#.. .#.#. #...# ##... ##### ...## ..#.. ##... ..... #.##.",
 };
 
-// The letters of Latin-1 from 0xc0 on, each as a drawn one with an accent.
+// The letters of Latin-1 from 0xc0 on, each made of a drawn letter and an accent.
 constexpr std::string_view plain_letters = "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYP\x7f"
                                            "aaaaaaaceeeeiiiidnooooo:ouuuuypy";
 constexpr std::string_view letter_accents = "`'^~:o ,`'^:`'^: ~`'^~:  `'^:'  "
@@ -85,7 +85,7 @@ constexpr std::string_view drawn_accents[] = {
     "..#.. ..#.. .#.#. #.##. .#.#. .#.#. .##..",
 };
 
-// Each dot is two pixels wide, and the glyph stands in the middle.
+// Makes each dot two pixels wide, and centres the glyph.
 constexpr uint16_t widened(std::string_view dots, size_t number) {
     uint16_t pixels = 0;
     for (size_t x = 0; x < drawn_width; ++x)
@@ -109,7 +109,7 @@ constexpr fax_glyph accented(char letter, char accent) {
     const bool below = accent == ',', small = letter >= 'a';
     const size_t top = below ? 14 : small ? 2 : 0;
     fax_glyph rows = glyph_of(letter, below ? 0 : 2);
-    for (size_t y = 0; y < 2; ++y) // in the place of the dot of an i
+    for (size_t y = 0; y < 2; ++y) // replaces the dot of an i
         rows[top + y] = widened(drawn_accents[y], accent_names.find(accent));
     return rows;
 }

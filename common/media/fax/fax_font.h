@@ -1,4 +1,4 @@
-// The letters of the line at the top of each fax page.
+// The font for the header line of fax pages.
 #pragma once
 
 #include <array>

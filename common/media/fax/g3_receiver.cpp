@@ -33,7 +33,7 @@ bool g3_receiver::take(const t4_decoder::line& line) {
     }
 
     page_.eols = 1;
-    if (!line.sound || !is_fax_width(line.pixels)) { // the one before hides it best
+    if (!line.sound || !is_fax_width(line.pixels)) { // the previous line takes its place
         ++page_.bad_lines;
         debug::print("facsimile_g3: EOL error");
         for (size_t at = 0; at < code.size(); at += 16)

@@ -1,4 +1,4 @@
-// Makes a document of what a fax terminal sends.
+// Converts the data sent by a fax terminal to a document.
 #pragma once
 
 #include "common/media/fax/sff.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Whenever it ends, the file is a whole document of what has come.
+// Whenever it is destroyed, the file is a complete document with all that was received.
 class g3_receiver {
 public:
     MEM_CLASS(g3_receiver, "facsimile_g3")
@@ -14,15 +14,15 @@ public:
     explicit g3_receiver(fax_document& document) : writer_(document) {}
     ~g3_receiver() { end_document(); }
 
-    void expect_page(fax_resolution resolution); // or the rest of it
-    bool receive_data(const packet& data);       // true: it has ended with RTC
+    void expect_page(fax_resolution resolution); // or the rest of one
+    bool receive_data(const packet& data);       // true if the page has ended with RTC
 
-    // Whether it is good enough. Asked again, it says the same until the next page is expected.
+    // Whether the page is good enough. Returns the same until the next page is expected.
     bool page_complete();
     void end_document();
 
     uint32_t pages_done() const { return good_pages_; }
-    uint32_t page_count() const { return writer_.page_count(); } // bad ones stay in the file
+    uint32_t page_count() const { return writer_.page_count(); } // including bad ones
 
 private:
     bool take(const t4_decoder::line& line); // true: RTC

@@ -1,4 +1,4 @@
-// Makes the pages of a document into what a fax terminal sends.
+// Converts the pages of a document to the data that a fax terminal sends.
 #pragma once
 
 #include "common/media/fax/sff.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// All pages go out in fine resolution.
+// All pages are sent in fine resolution.
 class g3_sender {
 public:
     MEM_CLASS(g3_sender, "facsimile_g3")
@@ -16,15 +16,15 @@ public:
     g3_sender(fax_document& document, const fax_identities& identities)
         : document_(document), identities_(identities), reader_(document) {}
 
-    int min_line_octets = 0; // a printer needs its time for each line
+    int min_line_octets = 0; // the receiving printer needs time for each line
 
-    // A line behind its EOL, or at last RTC. None: the file has to be waited for, the page is sent,
-    // or there is an error.
+    // Returns an EOL with the next line or, at the end of the page, RTC. None if the file has no
+    // data yet, the page is sent, or there is an error.
     packet next_line();
     bool page_sent() const { return page_read_ && lines_.empty(); }
     const char* error() const { return error_; } // null for none
 
-    // When a page is sent
+    // After a page was sent
     bool is_last_page() const { return !next_page_; }
     bool repeat_page(); // false: it was too long to be kept
     void next_page();
@@ -33,7 +33,7 @@ public:
     uint32_t page_count() const; // 0: not known
 
 private:
-    bool read(); // false: nothing came of it
+    bool read(); // false if that gave no lines
     void begin_page(const sff_page& page);
     void add_document_line(byte_view code);
     void add_line(byte_view code);
@@ -47,7 +47,7 @@ private:
     uint32_t pages_done_ = 0;
 
     std::optional<sff_page> page_, next_page_;
-    int covered_lines_ = 0; // of the document's, still to come, by the header line
+    int covered_lines_ = 0; // lines of the document that the header line still replaces
     std::deque<packet> lines_;
     bool page_read_ = false;
 

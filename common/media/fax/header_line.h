@@ -1,4 +1,4 @@
-// The line at the top of each page that says who has sent it and when.
+// The line at the top of each page that shows its sender and date.
 #pragma once
 
 #include "common/media/fax/fax_document.h"
@@ -13,7 +13,7 @@ struct header_facts {
     uint32_t width = 0; // in pixels
 };
 
-// Fills in the fields "$[-][width]letter", and gives Latin-1.
+// Replaces the fields "$[-][width]letter". Returns Latin-1.
 std::string header_line_text(std::string_view pattern, const header_facts& facts);
 
 t4_code header_line_row(std::string_view text, int row, uint32_t width);

@@ -11,10 +11,10 @@ namespace tarv_os {
 namespace sff {
 constexpr std::string_view magic = "Sfff";
 constexpr size_t header_size = 20;
-constexpr uint8_t page_header_size = 16; // behind its first two octets
+constexpr uint8_t page_header_size = 16; // without its first two octets
 
-// The first octet of a record. Up to `longest_short_line` it is the length of a line's code, and
-// behind it counts white lines.
+// Values of a record's first octet. Up to `longest_short_line` it is the length of a line's code,
+// above that a number of white lines.
 constexpr uint8_t long_line = 0; // two octets of length follow
 constexpr uint8_t longest_short_line = 216;
 constexpr uint8_t page = 254; // with a length of 0 the end of the document
@@ -26,7 +26,8 @@ struct sff_page {
     uint16_t width = fax_widths[0];
 };
 
-// Takes a document apart as its data come. Codes are in the order of the line on both sides.
+// Parses a document while its data arrives. The codes that are read and written have the bit order
+// of the fax line.
 class sff_reader {
 public:
     struct waiting {};
@@ -44,8 +45,8 @@ public:
 
     explicit sff_reader(fax_document& document) : document_(document) {}
 
-    item next();                                        // not behind the end or an error
-    uint16_t page_count() const { return page_count_; } // 0: the header doesn't say
+    item next();                                        // not after `end` or `error`
+    uint16_t page_count() const { return page_count_; } // 0 if the header doesn't contain it
 
 private:
     enum class place : uint8_t { header, first_page, in_page };
@@ -56,7 +57,7 @@ private:
 
     fax_document& document_;
     std::string data_;
-    size_t parsed_ = 0; // of these
+    size_t parsed_ = 0; // octets of data_ that were parsed
     bool file_ended_ = false;
     place place_ = place::header;
     uint16_t page_count_ = 0;
@@ -79,7 +80,7 @@ private:
     fax_document& document_;
     uint32_t page_count_ = 0;
     bool in_page_ = false;
-    uint32_t page_size_ = 1; // of the last one so far; the first says 1 of the one before
+    uint32_t page_size_ = 1; // of the previous page; the first page header contains 1
 };
 
 } // namespace tarv_os

@@ -3,7 +3,7 @@
 
 namespace tarv_os {
 
-// The file is written front to back, so what isn't known yet stays 0.
+// The file is written sequentially, so values that aren't known yet stay 0.
 void sff_writer::write_header() {
     constexpr std::string_view writer = "Tarvelonics Webfax";
     constexpr uint8_t version = 1;

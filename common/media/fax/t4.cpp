@@ -31,7 +31,7 @@ constexpr std::string_view black_words =
     "0000001110010 0000001110011 0000001110100 0000001110101 0000001110110 0000001110111 "
     "0000001010010 0000001010011 0000001010100 0000001010101 0000001011010 0000001011011 "
     "0000001100100 0000001100101 ";
-// Those for 1792 ... 2560 of either colour.
+// The code words for runs of 1792 to 2560 pixels of either colour.
 constexpr std::string_view long_words =
     "00000001000 00000001100 00000001101 000000010010 000000010011 000000010100 000000010101 "
     "000000010110 000000010111 000000011100 000000011101 000000011110 000000011111 ";
@@ -40,10 +40,10 @@ constexpr uint32_t make_up_step = 64;
 constexpr int longest_word = 13;
 constexpr int eol_zeros = 11;
 
-// A code word is held as its bits behind a 1.
+// A code word is stored as a 1 followed by its bits.
 struct t4_table {
     std::array<uint16_t, make_up_step + 40> words{};
-    std::array<uint8_t, 2 << longest_word> numbers{}; // of the words, from 1; 0 for none
+    std::array<uint8_t, 2 << longest_word> numbers{}; // of the words, starting with 1; 0 for none
 
     constexpr explicit t4_table(std::string_view own) {
         size_t count = 0;
@@ -86,7 +86,7 @@ void t4_code::put_run(uint32_t pixels) {
     black_ = !black_;
 }
 
-// No code words in a row have as many zeros as an EOL, so one is found even behind an error.
+// No sequence of code words has as many zeros as an EOL, so an EOL is found even after an error.
 std::optional<t4_decoder::line> t4_decoder::take(uint8_t octet) {
     std::optional<line> ended;
     for (int shift = 7; shift >= 0; --shift) {
@@ -108,8 +108,8 @@ std::optional<t4_decoder::line> t4_decoder::take(uint8_t octet) {
 }
 
 void t4_decoder::take_bit(bool bit) {
-    constexpr uint32_t fill = 1 << 8;      // no word begins with so many zeros
-    constexpr size_t longest_code = 32767; // runs of no pixels make it any length
+    constexpr uint32_t fill = 1 << 8;      // no code word starts with that many zeros
+    constexpr size_t longest_code = 32767; // limits runs of 0 pixels, which could go on forever
     if (word_ == fill && !bit)
         return;
     word_ = word_ << 1 | bit;

@@ -8,29 +8,29 @@
 
 namespace tarv_os {
 
-// The code of a line without its EOL, filled up to an octet.
+// The code of a line without its EOL, padded to a whole octet.
 class t4_code {
 public:
     void put_bits(uint32_t bits, int count);
-    void put_run(uint32_t pixels); // white and black in turn
+    void put_run(uint32_t pixels); // alternately white and black
     const std::vector<uint8_t>& octets() const { return octets_; }
 
 private:
     std::vector<uint8_t> octets_;
-    int free_bits_ = 0; // in the last one
+    int free_bits_ = 0; // in the last octet
     bool black_ = false;
 };
 
-// Cuts a stream into its lines.
+// Splits a stream into lines.
 class t4_decoder {
 public:
     struct line {
-        bool sound = true; // it is made of whole code words and not too long
+        bool sound = true; // it has only complete code words and isn't too long
         uint32_t pixels = 0;
         t4_code code;
     };
 
-    // The line that an EOL in this octet has ended. What comes before the first EOL is none.
+    // Returns the line that ends with an EOL in this octet. Data before the first EOL is ignored.
     std::optional<line> take(uint8_t octet);
 
 private:
@@ -38,7 +38,7 @@ private:
 
     int zeros_ = 0;            // in a row
     std::optional<line> line_; // none before the first EOL
-    uint32_t word_ = 1;        // the bits of the code word that has begun, behind a 1
+    uint32_t word_ = 1;        // a 1, then the bits of the current code word
     bool black_ = false;
     bool run_open_ = false; // after a make-up code
 };

@@ -1,5 +1,5 @@
-// Finds the path on which two media channels reach each other: ICE (RFC 5245) over UDP, for one
-// stream of RTP with RTCP, or of fax.
+// ICE (RFC 5245) over UDP: finds the path between two media channels, for one stream of RTP with
+// RTCP, or of fax.
 #pragma once
 
 #include "common/media/ice/ice_check_list.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// How the checks of one connection are made.
+// Parameters of the checks for one connection.
 struct ice_terms {
     bool controlling = false;
     bool fax = false;
@@ -21,32 +21,32 @@ public:
 
     ice_settings settings;
 
-    // Gathers the own candidates; ice_initialized() follows, also when ICE is disabled.
+    // Gathers our candidates, and then calls ice_initialized(), even if ICE is disabled.
     void initialize(bool t38, byte_view own_fingerprint);
-    void update(const candidate_section& audio, const candidate_section& t38); // as they were sent
+    void update(const candidate_section& audio, const candidate_section& t38); // as signalled
 
-    void connect(candidate_section peer, ice_terms terms); // ice_connected() follows
+    void connect(candidate_section peer, ice_terms terms); // calls ice_connected() when done
     void abort_connect();
     void stop_timer() { timer_.stop(); }
 
     bool receive(const media_arrival& arrival, const packet& datagram); // false: it isn't for ICE
-    bool may_be_peer(const ip_addr& source) const; // one that it has offered, or any without ICE
+    bool may_be_peer(const ip_addr& source) const; // it offered this address, or there is no ICE
 
 private:
     enum class state : uint8_t { idle, gathering, initialized, checking, connected };
 
-    // ---- Its life (ice_agent.cpp)
+    // ---- States and roles (ice_agent.cpp)
     const candidate_section& own() const { return terms_.fax ? t38_ : audio_; }
     std::string own_sections() const; // for the trace
     void timeout();
     void end_gathering();
     void switch_role();
-    void on_error(uint16_t error); // as the answer to a check
+    void on_error(uint16_t error); // received in answer to a check
     void complete();
 
-    // ---- Its own checks (ice_agent_checks.cpp)
+    // ---- Our checks (ice_agent_checks.cpp)
     void pace();
-    bool send_next(ice_check& check); // false: it has nothing to send
+    bool send_next(ice_check& check); // false if there was nothing to send
     void renew_request(ice_component& c, ice_state state);
     void send_request(ice_check& check, const ice_component& c);
     void on_response(const media_arrival& arrival, const packet& message);
@@ -54,10 +54,10 @@ private:
     void checked_as_controlled(ice_check& check, ice_component& c);
     void note(const ice_check& check, const ice_component& c, const char* format) const;
 
-    // ---- Those of the peer (ice_agent_answers.cpp)
+    // ---- The peer's checks (ice_agent_answers.cpp)
     void on_request(const media_arrival& arrival, const packet& message);
     void on_check(const media_arrival& arrival, const stun_request& request);
-    bool gives_way(const stun_check& peer); // in a conflict of roles, or there is none
+    bool gives_way(const stun_check& peer); // false if the peer must change its role
     void nominated_by_peer(ice_check& check, ice_component& c);
     void learn(const media_arrival& arrival, const stun_check& peer);
     void confirm(const media_arrival& arrival, const stun_transaction& transaction);
@@ -69,22 +69,22 @@ private:
     const labelled_trace trace_;
     part_timer timer_;
     state state_ = state::idle;
-    std::unique_ptr<ice_gathering> gathering_; // in that state
+    std::unique_ptr<ice_gathering> gathering_; // only in that state
     candidate_section audio_, t38_, peer_;
 
     ice_terms terms_;
     uint64_t tie_breaker_ = 0;
-    bool role_switched_ = false; // only once for a connection
+    bool role_switched_ = false; // at most once per connection
     ice_path path_;              // when connected
     struct {
         bounded_text<32> usr;
         bounded_text<64> pwd;
         ice_path path;
-    } former_; // the last path, and the credentials of the peer, which change with its session
+    } former_; // last path, and the credentials of the peer's session at that time
 
     struct checking {
         ice_check_list list;
-        const ice_check* next = nullptr; // null: a new pass over the list begins
+        const ice_check* next = nullptr; // null: start a new pass over the list
         uint32_t sent_in_pass = 0;
         bool nominating = false;
         bool waited = false; // for the peer to nominate

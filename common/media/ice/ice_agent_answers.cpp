@@ -1,11 +1,11 @@
-// What an agent makes of the peer's connectivity checks (RFC 5245, section 7.2).
+// The answers of an agent to the peer's connectivity checks (RFC 5245, section 7.2).
 #include "common/media/ice/ice_agent.h"
 #include "common/os/debug.h"
 
 namespace tarv_os {
 
-// Who has answered an offer may ask before that answer is here. Refused, the peer could give the
-// pair up; without an answer it asks again.
+// The peer's checks may arrive before its SDP answer. Ignore them, and the peer sends them again;
+// if we rejected them, it could give up on the pair.
 void ice_agent::on_request(const media_arrival& arrival, const packet& message) {
     if (state_ < state::checking)
         return;
@@ -33,7 +33,7 @@ void ice_agent::on_check(const media_arrival& arrival, const stun_request& reque
     }
     if (!gives_way(peer))
         return answer(arrival, stun_error_response(request.transaction, stun_role_conflict));
-    if (state_ != state::checking) // in its new role it had nothing to check
+    if (state_ != state::checking) // there was nothing to check in the new role
         return;
 
     ice_check* check = checks_.list.find(arrival.flow, arrival.to.addr, arrival.from);
@@ -48,7 +48,7 @@ void ice_agent::on_check(const media_arrival& arrival, const stun_request& reque
         nominated_by_peer(*check, check->component(arrival.flow));
 }
 
-// The side with the greater tie-breaker controls.
+// The side with the greater tie-breaker becomes controlling.
 bool ice_agent::gives_way(const stun_check& peer) {
     const bool controlling = terms_.controlling;
     if (controlling != (peer.controlling || peer.use_candidate))
@@ -87,7 +87,7 @@ void ice_agent::nominated_by_peer(ice_check& check, ice_component& c) {
         complete();
 }
 
-// The request has come through a NAT that the peer knew nothing of.
+// The request came through a NAT that the peer didn't know of.
 void ice_agent::learn(const media_arrival& arrival, const stun_check& peer) {
     ice_check* check = checks_.list.learn(arrival.to.addr, arrival.from.addr);
     if (!check)

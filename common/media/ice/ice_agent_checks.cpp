@@ -4,13 +4,13 @@
 
 namespace tarv_os {
 
-// The format takes the name of the component.
+// The format's only argument is the name of the component.
 void ice_agent::note(const ice_check& check, const ice_component& c, const char* format) const {
     if (trace_)
         trace_("%s %s", lib_vstring(format, pack_values(check.name_of(c))), check.description());
 }
 
-// One request a tick, and a pass over the list takes six ticks at least.
+// Sends one request per tick. A pass over the list takes at least six ticks.
 void ice_agent::pace() {
     constexpr uint32_t shortest_pass = 6;
     constexpr uint32_t nomination_ticks = 2 * ticks_per_second;
@@ -26,7 +26,7 @@ void ice_agent::pace() {
         return timer_.start(1);
     }
     const uint32_t sent = std::exchange(checks_.sent_in_pass, 0);
-    if (!terms_.controlling && list.goes_on()) { // pairs without answer would hold it up
+    if (!terms_.controlling && list.goes_on()) { // don't wait for pairs that never answer
         if (std::exchange(checks_.waited, true))
             return complete();
         trace_("The former path works, wait 0.5s for another");
@@ -110,7 +110,7 @@ void ice_agent::on_response(const media_arrival& arrival, const packet& message)
         checked_as_controlled(*check, c);
 }
 
-// The first pair whose RTP gets through is nominated, RTP first and then RTCP.
+// Nominates the first pair whose RTP gets through, first for RTP and then for RTCP.
 void ice_agent::checked_as_controlling(ice_check& check, ice_component& c) {
     if (!c.awaits_answer())
         return;

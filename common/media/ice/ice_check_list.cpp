@@ -32,7 +32,7 @@ ice_check_list::ice_check_list(const candidate_section& own, const candidate_sec
                 add(local, remote, controlling);
 }
 
-// Checks leave from a candidate's base, so several candidates may make the same pair.
+// Checks are sent from a candidate's base address, so several candidates may give the same pair.
 void ice_check_list::add(const candidate& own, const candidate& peer, bool controlling) {
     const media_ports base =
         ip_addr_is_any(own.related_addr)
@@ -83,8 +83,8 @@ ice_check* ice_check_list::find(media_flow flow, const ip_addr& local,
     return found;
 }
 
-// A peer that nominates several pairs ends up with the last. One that goes on with its session
-// after a new offer nominates none; then the former pair is taken, or the best that works.
+// If the peer nominates several pairs, the last one counts. A peer that continues its session after
+// a new offer nominates none: then take the former pair, or the best that works.
 const ice_check* ice_check_list::selected(bool controlling) const {
     const ice_check *found = nullptr, *working = nullptr;
     for (const auto& check : checks_) {

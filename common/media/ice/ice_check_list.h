@@ -11,15 +11,15 @@ enum class ice_state : uint8_t {
     frozen,
     waiting,
     in_progress,
-    succeeded, // its nomination is on the way
+    succeeded, // we have sent a nomination
     failed,
     nominated,
-    valid, // and the peer may nominate it
+    valid, // works, and the peer may nominate it
 };
 
 uint64_t ice_pair_priority(uint32_t own, uint32_t peer, bool controlling);
 
-// RTP or RTCP of a pair; fax stands in the place of RTP.
+// The RTP or RTCP component of a pair. Fax uses the RTP component.
 struct ice_component {
     uint16_t local_port = 0; // 0: the pair lacks this component
     uint16_t remote_port = 0;
@@ -29,7 +29,7 @@ struct ice_component {
     bool nominated = false; // by the peer
     uint8_t retries = 0;
     stun_transaction transaction{};
-    packet request; // the last one
+    packet request; // the last one sent
 
     bool awaits_answer() const {
         return state == ice_state::in_progress || state == ice_state::succeeded;
@@ -43,7 +43,7 @@ struct ice_check {
     ip_addr remote_addr;
     ice_component rtp;
     ice_component rtcp;
-    uint32_t number = 0;       // in the order in which they have come into the list
+    uint32_t number = 0;       // in order of insertion
     bool was_selected = false; // before the last offer, in the same session of the peer
 
     ice_component& component(media_flow flow) { return flow == media_flow::rtcp ? rtcp : rtp; }
@@ -55,7 +55,7 @@ struct ice_check {
     std::string description() const;
 };
 
-// Owns the checks, the best first.
+// Owns the checks, sorted by priority.
 class ice_check_list {
 public:
     ice_check_list() = default;
@@ -65,12 +65,13 @@ public:
     ice_check& operator[](size_t i) const { return *checks_[i]; }
     size_t position_of(const ice_check* check) const; // 0 for null
 
-    // The local port doesn't count. Of several the oldest; null for none.
+    // Ignores the local port. Returns the oldest of several, or null.
     ice_check* find(media_flow flow, const ip_addr& local, const media_port& remote) const;
     const ice_check* selected(bool controlling) const; // null for none
-    bool goes_on() const; // the pair that was selected before works again
+    bool goes_on() const; // true if the previously selected pair works again
 
-    // A pair that the peer's checks bring to light waits aside until all its ports are known.
+    // Creates a pair found by the peer's checks. It isn't in the list until all its ports are known
+    // and adopt() puts it there.
     ice_check* learn(const ip_addr& local, const ip_addr& remote); // null: there are too many
     void adopt(ice_check& learnt);
 

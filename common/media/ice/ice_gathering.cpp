@@ -115,7 +115,7 @@ void ice_gathering::add_address(const ip_addr& addr, uint32_t preference, candid
         add_stream(t38, media_flow::t38, addr, preference);
 }
 
-// Of two with one address the better one stays.
+// Of two candidates with the same address, keeps the one with the higher priority.
 static void add_candidate(candidate_section& to, const candidate& made) {
     const auto same = std::ranges::find(to.candidates, made.addr, &candidate::addr);
     if (same == to.candidates.end()) {
@@ -126,7 +126,7 @@ static void add_candidate(candidate_section& to, const candidate& made) {
     }
 }
 
-// The host candidate, and what a server has seen of it.
+// Adds the host candidate and, if a server has answered, the server-reflexive one.
 void ice_gathering::add_stream(candidate_section& to, media_flow flow, const ip_addr& addr,
                                uint32_t preference) {
     const bool with_rtcp = flow == media_flow::rtp;

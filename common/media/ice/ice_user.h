@@ -1,4 +1,4 @@
-// What the parts of an ICE agent have of their channel.
+// What the parts of an ICE agent need from their channel.
 #pragma once
 
 #include "common/media/media_channel.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The pair of candidates that carries the media; all zero when there is none.
+// The addresses that carry the media; all zero if there is no path.
 struct ice_path {
     media_ports local;
     media_ports remote;
@@ -16,7 +16,7 @@ struct ice_path {
 
 class ice_sockets {
 public:
-    // The address of interface n, from 1 on; none behind the last.
+    // The address of interface n, counted from 1; none after the last.
     virtual std::optional<ip_addr> local_address(ip_family family, socket_addr_type scope,
                                                  int n) const = 0;
     virtual socket* of(ip_family family, media_flow flow) const = 0; // null without one
@@ -26,7 +26,7 @@ protected:
     ~ice_sockets() = default;
 };
 
-// Hears what the agent finds, and may use it meanwhile.
+// Receives the results of the agent. May call the agent from within these functions.
 class ice_user {
 public:
     virtual void ice_initialized(media_transport own) = 0;
@@ -39,9 +39,9 @@ protected:
 
 struct ice_settings {
     bool disabled = false;
-    ip_addr addr;                      // the channel's own, if it has one
+    ip_addr addr;                      // of the channel, if it is configured
     ip_family primary = ip_family::v4; // its candidates are preferred
-    std::array<media_port, 2> servers; // of STUN; none without a port
+    std::array<media_port, 2> servers; // STUN servers; unused without a port
 };
 
 void trace_stun(const labelled_trace& trace, const media_port& own, const char* arrow,

@@ -12,7 +12,7 @@ constexpr uint8_t source_description = 202;
 constexpr uint8_t last_rtcp_type = 204;
 constexpr uint32_t lost_count_mask = 0xffffff;
 
-// From time stamps to 1/65536 s.
+// Converts time stamps to 1/65536 s.
 static uint32_t ntp_short(uint32_t samples) {
     return static_cast<uint32_t>(uint64_t{samples} * 8192 / 1000);
 }
@@ -33,7 +33,7 @@ void rtcp::start_reports() {
 // ---- Sending
 
 void rtcp::report() {
-    if (peer_.ports().rtcp < 2) // the port behind none
+    if (peer_.ports().rtcp < 2) // no RTP port, so no RTCP port
         return;
     start_reports();
     const socket* rtp = sockets_.of(media_flow::rtp);
@@ -77,7 +77,7 @@ void rtcp::write_description(byte_writer out, const ip_addr& own) const {
     add(cname, lib_string("%s@%a", product, own));
     add(name, product);
     add(tool, "Tarvelonics");
-    items.resize(rounded_up(items.size() + 1, 4)); // a zero ends them
+    items.resize(rounded_up(items.size() + 1, 4)); // terminated by a zero
     out.u8(with_one_entry).u8(source_description).number(2, 1 + items.size() / 4);
     out.u32(sender_.ssrc()).bytes(items);
 }

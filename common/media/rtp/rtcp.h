@@ -7,7 +7,8 @@ namespace tarv_os {
 
 class rtp_sockets;
 
-// Sends a sender report every five seconds, and tells the user what changes in both directions.
+// Sends a sender report every five seconds, and reports changed statistics of both directions to
+// the user.
 class rtcp {
 public:
     rtcp(serial& channel, rtp_stream_user& user, const rtp_sockets& sockets, const rtp_peer& peer,
@@ -18,12 +19,12 @@ public:
     void stop_timer() { timer_.stop(); }
     void receive(packet datagram, srtp_session& session);
 
-    // Fax has no reports: its own gaps stand for the peer's.
+    // Fax has no reports, so the losses that we see count for the other direction too.
     void start_fax() { far_end_ = {0, 0, 0}; }
     void count_fax_loss();
 
 private:
-    // What the peer says of the own packets.
+    // The peer's statistics for our packets.
     struct reception {
         static constexpr uint32_t unknown = 0xffffffff;
         uint32_t lost = unknown;
@@ -44,8 +45,8 @@ private:
     rtp_sender& sender_;
     rtp_receiver& receiver_;
     part_timer timer_;
-    uint32_t started_ = 0; // the time stamp at which the own NTP time is 0
-    reception far_end_;    // as the user knows it
+    uint32_t started_ = 0; // the time stamp at which our NTP time is 0
+    reception far_end_;    // as last reported to the user
     uint32_t told_loss_ = 0;
 };
 

@@ -13,7 +13,7 @@ ip_addr as_ipv4(const ip_addr& addr) {
     return ip_addr_is_v4_mapped(addr) ? addr : ip_addr::v4(0, 0, 0, 0);
 }
 
-// ---- The made-up call
+// ---- The invented call
 
 struct captured_transaction {
     const char* method;
@@ -153,7 +153,7 @@ void rtp_capture::record(direction way, uint16_t local_port, uint16_t remote_por
     pending_.join(std::move(payload));
 }
 
-// A disk that can't keep up ends the capture, not the device's memory.
+// If the disk is too slow, ends the capture instead of filling the device's memory.
 void rtp_capture::flush() {
     constexpr int worth_a_write = 10000, too_much = 30000;
     if (state_ != state::idle) {
@@ -170,7 +170,7 @@ void rtp_capture::flush() {
     }
 }
 
-// A file that fails closes by itself.
+// A file that fails closes automatically.
 bool rtp_capture::file_event(const serial* sender, const event& e) {
     if (!file_ || sender != file_)
         return false;

@@ -1,12 +1,12 @@
-// Records the sound of a call.
+// Records the audio of a call.
 #pragma once
 
 #include "common/media/media_channel.h"
 
 namespace tarv_os {
 
-// Writes the plain RTP packets of a channel into a pcap file, between the messages of a made-up SIP
-// call, so that a protocol analyser plays them. Owns the file.
+// Writes the decrypted RTP packets of a channel to a pcap file, with the messages of an invented
+// SIP call, so that a protocol analyser can play them. Owns the file.
 class rtp_capture {
 public:
     enum class direction : uint8_t { to_remote, to_local };
@@ -16,12 +16,12 @@ public:
 
     void start(const ip_addr& remote); // for each negotiation
     void enable(bool on) { enabled_ = on; }
-    // In the file the sound goes the other way round than on the network.
+    // In the file, audio has the opposite direction to that on the network.
     void record_received(const packet& rtp) { record_rtp(direction::to_remote, rtp); }
     void record_sent(const packet& rtp) { record_rtp(direction::to_local, rtp); }
     void end();
 
-    bool file_event(const serial* sender, const event& e); // false: it is not the file's
+    bool file_event(const serial* sender, const event& e); // false for events from other objects
     bool has_file() const { return file_; }
 
 private:
@@ -40,7 +40,7 @@ private:
     packet pending_;
     ip_addr local_, remote_;
     bool enabled_ = true;
-    bool stopped_ = false; // the file closes when what is pending is written
+    bool stopped_ = false; // the file closes once the pending data is written
 };
 
 } // namespace tarv_os

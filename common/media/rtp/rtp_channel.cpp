@@ -8,7 +8,7 @@ namespace tarv_os {
 
 namespace {
 
-// Follows CHANNEL_MEDIA_UNBIND_COMPLETE through the queue.
+// Delivered to this channel right after CHANNEL_MEDIA_UNBIND_COMPLETE to the owner.
 struct rtp_event_returned {
     static constexpr event_type type{0x8ff};
 };
@@ -119,7 +119,7 @@ bool rtp_channel::bind(serial& binder) {
     return true;
 }
 
-// An owner that ends before it has its channel back can't close it.
+// If the owner ends before its channel returns, nobody else would close the channel.
 void rtp_channel::media_unbind(serial& owner) {
     reports_to = nullptr;
     returning_to_ = &owner;

@@ -1,16 +1,16 @@
-// The media channel that carries a call over UDP, and the map of its parts:
+// The media channel that carries a call over UDP. Its parts are:
 //
 //     rtp_sockets    the sockets of both families
-//     ice_agent      finds the own candidates, then the path to the peer (../ice)
+//     ice_agent      gathers our candidates, then finds the path to the peer (../ice)
 //     rtp_security   SRTP, with keys from signalling or from DTLS
-//     rtp_peer       where media go, and whose are taken
-//     rtp_sender, rtp_receiver, rtp_dtmf_sender, rtcp, rtp_capture   sound and digits
+//     rtp_peer       where to send media, and from where to accept it
+//     rtp_sender, rtp_receiver, rtp_dtmf_sender, rtcp, rtp_capture   audio and digits
 //     t38            fax (../t38)
 //     sctp_rtc       data channels (../sctp)
 //
-// The channel itself routes datagrams and keeps the order: sockets and the STUN server's name, the
-// own fingerprint, the own candidates, `initialized`; then for each media_config the path, the
-// keys, and the media.
+// The channel itself routes datagrams and runs these steps: open the sockets and resolve the STUN
+// server's name, get our fingerprint, gather candidates, call `initialized`; then, for each
+// media_config, find the path, agree on the keys, and start the media.
 #pragma once
 
 #include "common/media/ice/ice_agent.h"
@@ -26,7 +26,7 @@ namespace tarv_os {
 
 struct dns_event_gethostbyname_result;
 
-// After close() it waits for its sockets and all answers, and the media module deletes it.
+// After close() it waits for its sockets and all open requests. Then the media module deletes it.
 class rtp_channel final : public serial,
                           public media_channel,
                           ice_user,
@@ -47,7 +47,7 @@ private:
                 const media_services& services, ip_family primary);
     static void describe(const void* object, packet& into);
 
-    // ---- Its life (rtp_channel.cpp)
+    // ---- Creation, lending and closing (rtp_channel.cpp)
     void start(media_user& maker, serial* resolver);
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override { part_timer::expire(timer); }
@@ -108,24 +108,24 @@ private:
 
     const serial_ref module_;
     serial_ref user_;
-    serial_ref returning_to_; // its owner, when it was lent
+    serial_ref returning_to_; // the owner, after a loan
     state state_ = state::preparing;
-    bool resolving_ = false; // the name of the STUN server
+    bool resolving_ = false; // the STUN server's name
     media_failure failure_ = media_failure::none;
     bool alarmed_ = false;
 
-    // What was negotiated last.
+    // The last negotiated settings.
     uint8_t type_ = media_type::none;
     rtp_payload_types payload_types_;
     media_port multicast_;
     bool keep_alive_ = false;
-    std::optional<bool> begins_handshake_; // whoever controls ICE
-    bool started_ = false;                 // path and keys are there
-    bool awaits_keys_ = false;             // for the path
+    std::optional<bool> begins_handshake_; // whatever the ICE roles are
+    bool started_ = false;                 // path and keys are known
+    bool awaits_keys_ = false;             // for the path that was found
     struct {
         bool sends = true, receives = true;
     } direction_;
-    bool fax_on_rtp_port_ = false; // has begun there
+    bool fax_on_rtp_port_ = false; // fax has started there
 
     rtp_sockets sockets_;
     rtp_peer peer_;

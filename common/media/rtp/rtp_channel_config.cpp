@@ -1,9 +1,9 @@
-// From what a channel offers, over path and keys, to running media.
+// Negotiation: from our offer through path and keys to running media.
 #include "common/media/rtp/rtp_channel.h"
 
 namespace tarv_os {
 
-// ---- The own side
+// ---- Our side
 
 void rtp_channel::fingerprint_known(byte_view own) {
     ice_.initialize(sockets_.has_t38(), own);
@@ -94,13 +94,13 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
     if (awaits_keys_)
         return security_.connect(!begins_handshake_.value_or(!controlling), peer_fingerprint,
                                  {local, peer_.agreed()});
-    if (type_ != media_type::none) // else a negotiation is under way
+    if (type_ != media_type::none) // otherwise a negotiation is in progress
         security_.abort_connect();
     start_media();
 }
 
-// A handshake may go on while the call negotiates anew. Then its end concerns nobody: the keys are
-// there when the path is, or another handshake begins.
+// A handshake may continue while the call negotiates again. Its end is then ignored: once the path
+// is found, either the keys are known, or another handshake starts.
 void rtp_channel::keys_agreed() {
     if (awaits_keys_)
         start_media();

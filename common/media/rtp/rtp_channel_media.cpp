@@ -1,11 +1,11 @@
-// The way of each datagram through a channel.
+// How datagrams pass through a channel.
 #include "common/media/rtp/rtp_channel.h"
 
 namespace tarv_os {
 
 void rtp_channel::sendrecv() {
     direction_ = {};
-    if (connected_since_) // nothing was to come while it was held
+    if (connected_since_) // no media was expected during hold
         connected_since_ = kernel::get_timestamp();
 }
 
@@ -47,7 +47,7 @@ void rtp_channel::ph_fax_send(uint16_t control, packet data) {
         t38_.send({fax_control(control), std::move(data)});
 }
 
-// Timers of the negotiation before may run on while the new keys aren't there yet.
+// Timers from the previous negotiation may still run before the new keys are known.
 void rtp_channel::send_protected(media_flow flow, packet plain) {
     srtp_session& session = security_.sending();
     if (started_ &&
@@ -62,13 +62,13 @@ void rtp_channel::send_to_peer(media_flow flow, packet datagram) {
 // ---- In
 
 void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
-    // A socket that is connected has checked the source itself.
+    // A connected socket has already checked the source.
     auto* const checked = e.as<socket_event_recv_result>();
     packet datagram =
         std::move(checked ? checked->data : e.as<socket_event_recvfrom_result>()->data);
 
-    // Some peers go on with fax where they sent sound. Theirs begins with an indicator, which is
-    // shorter than the last packets of that sound.
+    // Some peers send fax to the port to which they sent audio. Their fax starts with an indicator,
+    // which is shorter than the last audio packets.
     const bool fax =
         arrival.flow == media_flow::t38 || (arrival.flow == media_flow::rtp && carries_fax());
     if (fax && arrival.flow == media_flow::rtp &&
@@ -76,8 +76,9 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
         return;
     if (fax && checked)
         return t38_.receive(std::move(datagram));
-    // One bad message ends a handshake. So with ICE only the peer has a part in it, who may for a
-    // moment send from another of his addresses. Without, a NAT may give him one that nobody knows.
+    // A single bad message ends a DTLS handshake. So with ICE accept DTLS only from the peer's
+    // candidates; for a moment it may use another one than expected. Without ICE, a NAT may give
+    // the peer an unknown address.
     const bool is_expected = checked || peer_.is_expected(arrival.from);
     const bool of_peer = is_expected || ice_.may_be_peer(arrival.from.addr);
     if (ice_.receive(arrival, datagram) ||
@@ -86,7 +87,8 @@ void rtp_channel::on_datagram(const media_arrival& arrival, event& e) {
         return;
 
     if (fax) {
-        // Or anybody could divert the sound of a call, a protected one too, by way of its fax port.
+        // Otherwise anybody could divert the audio of a call, even encrypted audio, by sending to
+        // its fax port.
         if (carries_fax() ? peer_.admits_fax(arrival.from) : peer_.is_expected(arrival.from))
             t38_.receive(std::move(datagram));
     } else if (arrival.flow == media_flow::rtp) {

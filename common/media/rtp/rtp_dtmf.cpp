@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-constexpr std::string_view event_digits = "0123456789*#ABCD!"; // by their codes
+constexpr std::string_view event_digits = "0123456789*#ABCD!"; // in the order of their codes
 constexpr uint8_t event_end = 0x80;
 constexpr uint16_t digit_duration = 960;
 

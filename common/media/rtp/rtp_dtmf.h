@@ -15,7 +15,7 @@ struct telephone_event {
 
     bool read(const packet& payload);
     packet write() const;
-    char digit() const; // 0: it is no key
+    char digit() const; // 0 if it isn't a key
 };
 
 // Sends digits one after the other, each as six packets in seven ticks.
@@ -25,9 +25,9 @@ public:
 
     uint8_t payload_type = 0;
 
-    bool add(char digit); // false: it is none, or too many wait
-    void send_waiting();  // unless one is on its way
-    void finish();        // the one on its way at once; the others are dropped
+    bool add(char digit); // false if it isn't a digit, or too many are waiting
+    void send_waiting();  // unless a digit is being sent
+    void finish();        // completes the current digit immediately and drops the others
     void stop_timer() { timer_.stop(); }
 
     bool replaces_audio(uint32_t timestamp);
@@ -40,9 +40,9 @@ private:
     rtp_sender& sender_;
     part_timer timer_;
     std::vector<uint8_t> codes_; // the first one is being sent, or will be
-    size_t packets_sent_ = 0;    // of that one
+    size_t packets_sent_ = 0;    // of the current digit
     uint32_t timestamp_ = 0;
-    bool silences_ = false; // the audio from that time on
+    bool silences_ = false; // no audio from timestamp_ on
 };
 
 } // namespace tarv_os

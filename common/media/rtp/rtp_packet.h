@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-constexpr uint8_t rtp_marker = 0x80; // beside a payload type
+constexpr uint8_t rtp_marker = 0x80; // bit next to the payload type
 constexpr uint8_t rtp_comfort_noise = 13;
 
 struct rtp_header {
@@ -18,18 +18,19 @@ struct rtp_header {
 
     uint8_t type() const { return marked_type & ~rtp_marker; }
 
-    // Leaves the payload. False: the packet is shorter than it says.
+    // Removes the header and leaves the payload. Returns false if the packet is shorter than it
+    // claims.
     bool take_from(packet& whole);
     void put_before(packet& payload) const;
 };
 
 // The payload types of a call.
 struct rtp_payload_types {
-    uint8_t coder = 0; // its static one, which stands for it inside the device
+    uint8_t coder = 0; // the codec's static type, by which the device identifies it
     uint8_t sent = 0;
     uint8_t received = 0;
     uint8_t digits_sent = 0;
-    uint8_t digits_received = 0; // beside the one that is sent
+    uint8_t digits_received = 0; // accepted in addition to digits_sent
     uint8_t ignored = 0;         // 0: none
 };
 

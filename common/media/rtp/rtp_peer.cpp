@@ -72,13 +72,14 @@ rtp_peer::claim rtp_peer::claim_to_sound(const source_id& source, proof shown) {
     return absence < 10 * second && source.ssrc != heard_->ssrc ? claim::heard : claim::peer;
 }
 
-// Or a stranger would get the sound of everybody who has muted his microphone behind a NAT.
+// A muted peer still sends RTCP. Otherwise anybody could take over the audio for a peer that is
+// behind a NAT and has muted its microphone.
 void rtp_peer::has_reported() {
     if (!reached_)
         absent_since_.reset();
 }
 
-// While a page is sent its receiver is silent, which opens nothing to strangers.
+// The receiver of a page is silent while the page is sent, so silence doesn't admit other sources.
 rtp_peer::claim rtp_peer::claim_to_fax(const media_port& source) const {
     if (!heard_ && !is_expected(source))
         return claim::peer_after_some_packets;
@@ -86,15 +87,15 @@ rtp_peer::claim rtp_peer::claim_to_fax(const media_port& source) const {
     return his ? claim::peer : claim::none;
 }
 
-// 0 for strangers, who leave when the peer comes back to where he was.
+// 0 for unknown sources, which are dropped when the peer returns to a known address.
 int rtp_peer::rank(const media_port& source) const {
     if (source.addr == signalled_.addr)
         return source.port == signalled_.rtp ? 3 : 2;
     return source.addr == home_;
 }
 
-// Who was heard where he takes media still gets them there, unless he shows the keys: so no
-// stranger listens while he is silent.
+// A peer that has sent from the signalled address still receives its media there, unless the new
+// source has the keys. So nobody else can listen while the peer is silent.
 void rtp_peer::follow(const source_id& source, proof shown) {
     count_ = 1;
     silent_since_.reset();

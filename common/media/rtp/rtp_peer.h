@@ -1,4 +1,4 @@
-// Where a channel's media go, and whose are taken.
+// Where a channel sends its media, and from whom it accepts media.
 #pragma once
 
 #include "common/media/media_flow.h"
@@ -7,28 +7,30 @@
 
 namespace tarv_os {
 
-// At first what was signalled. A peer behind a NAT sends from elsewhere and takes media only there,
-// so a source that keeps sending takes its place (symmetric RTP).
+// Starts with the signalled address. A peer behind a NAT sends from another address, and can
+// receive media only there. So a source that keeps sending replaces the signalled address
+// (symmetric RTP).
 //
-// From then on that source counts as long as it is heard. Another port of its address may replace
-// it in the same way, as a NAT may change it in the middle of a call; so may who has the keys. A
-// stranger isn't heard before it has been silent for half a second. He takes its place after ten,
-// or at once when he goes on with its SSRC, and leaves when it comes back.
+// That source is then used as long as it sends. Another port of its address can replace it in the
+// same way, because a NAT may change the port during a call. So can a source that has the SRTP
+// keys. Any other source is accepted only after half a second of silence. It becomes the peer after
+// ten seconds, or immediately if it continues with the same SSRC, and is dropped when the real peer
+// returns.
 class rtp_peer {
 public:
-    // Who is heard goes on when the same is signalled once more.
+    // If the same addresses are signalled again, the current source is kept.
     void signalled(const media_ports& ports, uint8_t media_type, bool multicast);
     void found(const media_ports& ports); // by ICE
     const media_ports& agreed() const { return signalled_; }
-    const media_ports& ports() const { return ports_; } // where media go now
+    const media_ports& ports() const { return ports_; } // where media is sent now
 
     enum class proof : uint8_t { none, keys };
     bool admits_rtp(const media_port& source, uint32_t ssrc, proof shown);
     bool admits_fax(const media_port& source);
-    bool is_expected(const media_port& source) const; // and nothing is learnt from it
-    void has_reported();                              // by RTCP, as who only listens does
+    bool is_expected(const media_port& source) const; // doesn't learn from the source
+    void has_reported();                              // RTCP, which even a listening peer sends
 
-    uint32_t ssrc = 0; // of the last packet that was taken
+    uint32_t ssrc = 0; // of the last packet that was accepted
 
 private:
     struct source_id {
@@ -36,7 +38,7 @@ private:
         uint32_t ssrc = 0;
         friend bool operator==(const source_id&, const source_id&) = default;
     };
-    // Whether a source is heard, and takes the peer's place.
+    // Whether a source is accepted, and whether it becomes the peer.
     enum class claim : uint8_t { none, heard, peer_after_some_packets, peer };
 
     bool admits(const source_id& source, claim its, proof shown);
@@ -52,16 +54,16 @@ private:
     uint8_t media_type_ = 0;
     bool multicast_ = false;
     source_id former_;   // before the last negotiation
-    uint8_t late_ = 200; // of its packets, which may still be on the way
+    uint8_t late_ = 200; // number of its packets that may still arrive
 
-    std::optional<source_id> heard_; // whose media are taken
-    ip_addr home_;                   // where the peer himself was heard last
-    bool reached_ = false;           // has been heard from the signalled address
-    bool symmetric_ = false;         // and port
+    std::optional<source_id> heard_; // the accepted source
+    ip_addr home_;                   // last address of the real peer
+    bool reached_ = false;           // the peer has sent from the signalled address
+    bool symmetric_ = false;         // and from the signalled port
     source_id candidate_;
-    uint8_t count_ = 0;                    // of its packets, while the peer is silent
-    std::optional<uint32_t> silent_since_; // when others began to speak
-    std::optional<uint32_t> absent_since_; // the same, and no report has come
+    uint8_t count_ = 0;                    // of its packets since the peer was last heard
+    std::optional<uint32_t> silent_since_; // since when only other sources have been sending
+    std::optional<uint32_t> absent_since_; // the same, but without RTCP reports from the peer
 };
 
 } // namespace tarv_os

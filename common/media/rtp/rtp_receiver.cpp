@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-constexpr uint32_t alarming_run = 10; // of bad packets
+constexpr uint32_t alarming_run = 10; // number of bad packets
 constexpr int replay_window = 64;
 
 rtp_receiver::rtp_receiver(serial& channel, rtp_stream_user& user, rtp_peer& peer)
@@ -82,7 +82,7 @@ void rtp_receiver::count(uint16_t sequence) {
 }
 
 void rtp_receiver::measure_jitter(uint32_t timestamp) {
-    constexpr int64_t too_late = 1600; // to be played
+    constexpr int64_t too_late = 1600; // too late to be played
     const uint32_t now = kernel::get_timestamp();
     const uint32_t arrival = std::exchange(source.last_arrival, now);
     const uint32_t sent = std::exchange(source.last_timestamp, timestamp);
@@ -111,10 +111,10 @@ void rtp_receiver::on_digit(const packet& payload, uint32_t timestamp) {
         user_.tell_user(ph_event_dtmf_near_start{read.digit()});
 }
 
-// ---- Loss that people hear
+// ---- Audible loss
 
 void rtp_receiver::note_loss(uint32_t count) {
-    constexpr uint32_t new_beginning = 3000; // of the numbers (RFC 3550, section A.1)
+    constexpr uint32_t new_beginning = 3000; // a jump in the numbers (RFC 3550, section A.1)
     if (!count || count >= new_beginning || user_.has_alarmed())
         return;
     if (!recently_lost_) {
@@ -124,7 +124,7 @@ void rtp_receiver::note_loss(uint32_t count) {
     recently_lost_ += count;
 }
 
-// A peer who pauses sends few packets then, so those before count as well, up to ten seconds.
+// A peer that pauses sends few packets, so those of up to ten seconds before the pause count too.
 void rtp_receiver::judge_loss() {
     constexpr uint32_t usual_packets = 500;
     const uint32_t lost = std::exchange(recently_lost_, 0);

@@ -1,4 +1,4 @@
-// What a channel makes of the RTP packets that it gets.
+// Handles the RTP packets that a channel receives.
 #pragma once
 
 #include "common/media/rtp/rtp_packet.h"
@@ -12,15 +12,15 @@ namespace tarv_os {
 
 class srtp_session;
 
-// What is known of the peer's current source (RFC 3550, section 6.4.1).
+// The state of the peer's current source (RFC 3550, section 6.4.1).
 struct rtp_source {
     bool heard = false;
-    uint32_t highest_sequence = 0; // with its cycles in the high half
-    uint64_t seen = 0;             // a bit for it and each number before it
+    uint32_t highest_sequence = 0; // with the number of cycles in the high half
+    uint64_t seen = 0;             // a bit for that number and each of the 63 before it
     uint32_t last_timestamp = 0;
     uint32_t last_arrival = 0;
     int32_t jitter = 0;
-    uint32_t last_report = 0; // the middle of the NTP time in its last sender report
+    uint32_t last_report = 0; // middle 32 bits of the NTP time in its last sender report
     std::optional<uint32_t> report_arrival;
 };
 
@@ -32,7 +32,7 @@ public:
     void stop_timer() { loss_timer_.stop(); }
 
     bool unprotect(packet& datagram, srtp_session& session);
-    // Of protected packets none is taken twice: anybody may have copied it.
+    // Never accepts an encrypted packet twice: an attacker may have copied it.
     void receive(packet datagram, const media_port& from, bool was_protected);
     void count_fax() { ++packets_; }
 
@@ -58,8 +58,8 @@ private:
     uint32_t wrong_types_ = 0;                                        // in a row
     uint32_t forged_ = 0;                                             // in a row
     part_timer loss_timer_;
-    uint32_t recently_lost_ = 0;  // while that runs
-    uint32_t packets_before_ = 0; // it began
+    uint32_t recently_lost_ = 0;  // while loss_timer_ is running
+    uint32_t packets_before_ = 0; // when it was started
     uint32_t digit_timestamp_ = 0xffffffff;
     bool digit_ended_ = false;
 };

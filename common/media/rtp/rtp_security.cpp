@@ -9,7 +9,7 @@ namespace tarv_os {
 
 constexpr context_t rtp_engine = 3;
 constexpr context_t rtcp_engine = 4;
-constexpr size_t most_peers = 8; // of one call, to whom it may return
+constexpr size_t most_peers = 8; // of one call, which may return to them
 
 rtp_security::engine::engine(serial& channel, dtls_user& user, context_t id, const char* name,
                              bool trace)
@@ -122,14 +122,14 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
     const bool same_peer = std::ranges::equal(peer_fingerprint_, peer_fingerprint);
     if (const association* known = find(peer_fingerprint, over)) {
         if (!same_peer || path_ != over)
-            abort_connect(); // which was with another one
+            abort_connect(); // a handshake with another peer
         keys_ = known->keys;
         make_sessions();
         return user_.keys_agreed();
     }
     if (same_peer && path_ == over && handshaking_)
-        return; // told once more: the peer goes on, too
-    // A resumed handshake checks no certificate: the former peer could take the new one's place.
+        return; // signalled again: the peer continues its handshake too
+    // Resuming a session checks no certificate, so the former peer could pose as the new one.
     if (!same_peer)
         forget_session();
     peer_fingerprint_ = octets(peer_fingerprint);
@@ -170,7 +170,8 @@ void rtp_security::close() {
 
 bool rtp_security::receive(const media_arrival& arrival, const packet& datagram, dtls::place from) {
     const engine& taker = arrival.flow == media_flow::rtcp ? rtcp_ : rtp_;
-    // Phones may keep their part when they move or are handed on, whatever the other side has.
+    // A phone may keep its DTLS role when the call is moved or transferred to it, whatever our role
+    // is.
     if (handshaking_ && &taker == &rtp_ &&
         rtp_.protocol->gives_way_to(datagram, arrival.from.addr, arrival.from.port))
         shake_hands(handshaking_ == tls_role::client ? tls_role::server : tls_role::client);

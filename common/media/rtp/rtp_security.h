@@ -11,7 +11,7 @@ namespace tarv_os {
 
 class rtp_security_user {
 public:
-    virtual void fingerprint_known(byte_view own) = 0; // empty: there is no DTLS
+    virtual void fingerprint_known(byte_view own) = 0; // empty if DTLS is unavailable
     virtual void send_to_peer(media_flow flow, packet datagram) = 0;
     virtual void dtls_deliver(packet data) = 0;
     virtual void keys_agreed() = 0;
@@ -29,7 +29,8 @@ public:
                  const media_services& services);
     ~rtp_security();
 
-    // Without both keys the media are plain. False: a suite is unknown, and they must not flow.
+    // Without both keys the media isn't encrypted. Returns false if a suite is unknown: then no
+    // media may be sent.
     bool set_keys(const srtp_key& own, const srtp_key& peer);
     bool protects() const { return keys_[0].own.suite && keys_[0].peer.suite; }
     srtp_session& sending() { return *sending_; }
@@ -38,22 +39,22 @@ public:
 
     // ---- DTLS
 
-    void initialize(); // fingerprint_known() follows at once
+    void initialize(); // calls fingerprint_known() immediately
     bool has_dtls() const { return !dtls_disabled; }
     struct path {
         media_port own;
         media_ports peer;
         friend bool operator==(const path&, const path&) = default;
     };
-    // keys_agreed() or handshake_failed() follows. With a certificate and on a path that have had
-    // their handshake, the keys from there go on (RFC 5763, section 6.6).
+    // Calls keys_agreed() or handshake_failed() when done. If this certificate has already had a
+    // handshake on this path, its keys are used again (RFC 5763, section 6.6).
     void connect(bool controlling, byte_view peer_fingerprint, const path& over = {});
     void abort_connect();
     bool receive(const media_arrival& arrival, const packet& datagram, // false: it isn't DTLS
                  dtls::place from = dtls::place::expected);
     void send_application_data(packet data);
 
-    bool rsa_event(event& e); // false: it is another event
+    bool rsa_event(event& e); // false for any other event
     void close();
     bool awaits_rsa() const { return open_requests_; }
 
@@ -62,14 +63,14 @@ private:
         engine(serial& channel, dtls_user& user, context_t id, const char* name, bool trace);
         std::unique_ptr<dtls> protocol;
         part_timer timer;
-        context_t request = 0; // at the RSA service
+        context_t request = 0; // sent to the RSA service
     };
     struct key_pair {
         srtp_key own, peer;
     };
     using key_pairs = std::array<key_pair, 2>; // of RTP and RTCP
 
-    // What a peer has agreed on, to whom a call may return from music or another party.
+    // Keys agreed on with a peer. The call may return to that peer, for example from music on hold.
     struct association {
         octets fingerprint;
         path over;
@@ -80,7 +81,8 @@ private:
         }
     };
 
-    // The stream of a peer, who goes on counting his packets when the call returns to him.
+    // The SRTP session of a peer's stream. If the call returns to that peer, its packet numbers
+    // continue.
     struct heard_stream {
         std::array<srtp_key, 2> keys; // of RTP and RTCP
         std::shared_ptr<srtp_session> session;
@@ -94,7 +96,7 @@ private:
     void release_budget();
     template <class Request>
     void ask_rsa(context_t id, Request request);
-    dtls* answered(context_t request); // null: nobody waits for it any more
+    dtls* answered(context_t request); // null if no engine waits for the answer
 
     void initialized(context_t id, byte_view fingerprint) override;
     void connected(context_t id) override;
@@ -125,11 +127,11 @@ private:
     int budget_;
 
     engine rtp_, rtcp_;
-    tls_saved_session saved_; // the second handshake resumes the first
+    tls_saved_session saved_; // RTCP resumes the session of the RTP handshake
     octets peer_fingerprint_; // of the last handshake
     path path_;
-    std::optional<tls_role> handshaking_; // in that role
-    key_pairs new_keys_;                  // the first has come when only RTP has had its handshake
+    std::optional<tls_role> handshaking_; // our role in the current handshake
+    key_pairs new_keys_;                  // RTP's are set first, RTCP's complete them
     std::vector<association> associations_;
     uint32_t open_requests_ = 0;
     bool closed_ = false;

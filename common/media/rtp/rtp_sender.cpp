@@ -11,7 +11,8 @@ constexpr uint32_t keep_alive_ticks = 10;
 rtp_sender::rtp_sender(serial& channel, rtp_stream_user& user, const rtp_receiver& receiver)
     : user_(user), receiver_(receiver), keep_alive_timer_(channel, [this] { on_keep_alive(); }) {}
 
-// The first number is far from wrapping, which an SRTP peer can't follow when it misses the start.
+// Starts with a low sequence number. An SRTP peer that misses the first packets couldn't follow if
+// the numbers wrapped early.
 void rtp_sender::new_source() {
     ssrc_ = kernel::get_random();
     sequence_ = static_cast<uint16_t>(rand()) >> 1;

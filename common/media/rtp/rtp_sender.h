@@ -1,4 +1,4 @@
-// The source of a channel's RTP packets.
+// Generates the headers of a channel's RTP packets.
 #pragma once
 
 #include "common/media/rtp/rtp_packet.h"
@@ -12,15 +12,16 @@ public:
 
     void new_source();
 
-    // These put the header before a payload.
+    // These add the RTP header to a payload.
     void wrap_audio(packet& payload, uint8_t marked_type, uint32_t timestamp);
     void wrap_event(packet& payload, uint8_t marked_type, uint32_t timestamp);
 
-    // The time stamp that audio would have now. Its clock is the caller's and may drift.
+    // The time stamp that audio would have now. The audio clock is that of the audio source, and
+    // may drift.
     uint32_t audio_now() const;
     void forget_audio_clock() { clock_known_ = false; }
 
-    // Sends comfort noise until media flow, which opens the way through NATs for the peer's.
+    // Sends comfort noise until media is sent, to open NATs for the peer's media.
     void keep_alive();
     void stop_timer() { keep_alive_timer_.stop(); }
 
@@ -39,7 +40,7 @@ private:
     uint16_t sequence_ = 0; // of the last packet
     uint32_t packets_ = 0;  // of audio
     uint32_t octets_ = 0;
-    uint32_t clock_offset_ = 0; // of the kernel's against that of audio
+    uint32_t clock_offset_ = 0; // kernel time stamp minus audio time stamp
     bool clock_known_ = false;
 };
 

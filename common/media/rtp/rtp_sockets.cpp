@@ -30,7 +30,7 @@ bool rtp_sockets::empty() const {
     return std::ranges::none_of(slots_, &slot::made);
 }
 
-// ---- Making them
+// ---- Creating sockets
 
 void rtp_sockets::create(slot& into, ip_family family, media_flow flow, const char* name,
                          uint32_t more_options) {
@@ -49,7 +49,7 @@ void rtp_sockets::bind_first() {
     start(slots_[index(primary_, media_flow::rtp)], 0);
 }
 
-// RTCP has the port behind that of RTP.
+// The RTCP port follows the RTP port.
 void rtp_sockets::open(ip_family family, media_flow flow, const char* name) {
     const socket* rtp = of(family, media_flow::rtp);
     const bool rtcp = flow == media_flow::rtcp;
@@ -100,7 +100,7 @@ std::optional<media_arrival> rtp_sockets::socket_event(const serial* sender, con
         return media_arrival{
             via, from->flow, {via.remote_addr, via.remote_port}, {via.local_addr, via.local_port}};
 
-    // One that ends before it is bound leaves the channel without that port.
+    // If a socket ends before it is bound, the channel does without that port.
     if (e.is<socket_event_shutdown>())
         channel_.send(*from->provider, serial_event_close{std::exchange(from->made, nullptr)});
     if (e.is<socket_event_shutdown, socket_event_bind_result>() &&
@@ -109,7 +109,7 @@ std::optional<media_arrival> rtp_sockets::socket_event(const serial* sender, con
     return {};
 }
 
-// ---- Using them
+// ---- Using sockets
 
 void rtp_sockets::bind(const slot& which, const media_port& local) {
     if (which.made)

@@ -5,19 +5,19 @@
 
 namespace tarv_os {
 
-// Owns a socket for each flow in each family that has a provider, and two for multicast. Those of
-// the primary family carry the media; the others wait for ICE to choose them.
+// Owns a socket for each flow and each address family with a provider, and two for multicast. Those
+// of the primary family carry the media; the others are used if ICE selects them.
 class rtp_sockets final : public ice_sockets {
 public:
     static ip_family primary_for(const ip_addr& own, const media_services& services);
     rtp_sockets(serial& channel, const media_services& services, ip_family primary, bool t38);
 
-    // The first socket is made and bound; all others follow as the binds are answered.
+    // Create and bind the first socket. The others follow as the binds are answered.
     void create_first();
     void bind_first();
     bool all_bound() const { return stage_ == stage::bound; }
 
-    // Takes what concerns the life of a socket, and tells how a datagram has come.
+    // Handles the bind and shutdown events of its sockets. For a datagram, returns how it arrived.
     std::optional<media_arrival> socket_event(const serial* sender, const event& e);
 
     ip_family primary() const { return primary_; }
@@ -29,7 +29,7 @@ public:
     uint16_t port_of(media_flow flow) const { return of(flow) ? of(flow)->local_port : 0; }
     bool has_t38() const { return t38_; }
 
-    // Where the media of a call come in.
+    // Set where the media of a call is received.
     void receive_fax(const media_port& local);
     void receive_multicast(const media_port& group);
     void receive_rtp(const media_port& local);
@@ -49,7 +49,7 @@ private:
         bool binding = false;
     };
     static constexpr size_t flows = 3;
-    static constexpr size_t multicast = 2 * flows; // the first slot of these
+    static constexpr size_t multicast = 2 * flows; // the first multicast slot
 
     static size_t index(ip_family family) { return static_cast<size_t>(family); }
     static size_t index(ip_family family, media_flow flow) {

@@ -1,4 +1,4 @@
-// What the senders and receivers of RTP and RTCP have of their channel.
+// What the senders and receivers of RTP and RTCP need from their channel.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -22,7 +22,7 @@ public:
     virtual void play(packet data, uint32_t timestamp, uint32_t payload_type) = 0;
     virtual void tell_user(event e) = 0;
 
-    // A stream that has gone wrong raises one alarm, not a flood.
+    // Raises only one alarm for a bad stream.
     virtual void alarm_once(media_alarm code, const char* text) = 0;
     virtual bool has_alarmed() const = 0;
 

@@ -1,4 +1,4 @@
-// The module that hands out plain RTP ports:
+// The module that provides plain RTP channels:
 //     rtpch RTPCH 0
 #include "common/media/rtpch.h"
 

@@ -1,4 +1,4 @@
-// The STUN servers of a channel as a setting names them.
+// The STUN servers in a channel's setting.
 #pragma once
 
 #include "common/lib/str.h"
@@ -7,10 +7,10 @@
 namespace tarv_os {
 
 struct stun_servers {
-    std::array<media_port, 2> servers; // none without a port
-    text host_name;                    // of the first, whose address is not known then
+    std::array<media_port, 2> servers; // unused without a port
+    text host_name;                    // of the first server, if its address isn't known yet
 
-    // "HOST[:PORT][,ADDRESS[:PORT]]". The second counts only behind an address.
+    // "HOST[:PORT][,ADDRESS[:PORT]]". The second server is used only if the first is an address.
     static stun_servers parse(str::view setting);
 };
 

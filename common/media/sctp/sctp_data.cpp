@@ -1,4 +1,4 @@
-// The messages of an association: fragments, their order, and what must be sent again.
+// The messages of an association: fragments, their order, and retransmissions.
 #include "common/media/sctp/sctp_rtc.h"
 
 namespace tarv_os {
@@ -114,7 +114,7 @@ void sctp_rtc::sctp_send_application_data(packet message) {
     const std::string bytes = message.str();
     if (out_.window < bytes.size() + headers_size * (bytes.size() / fragment_size + 1))
         return trace_("Rx window is too small");
-    if (bytes.empty()) // DATA must have some
+    if (bytes.empty()) // DATA must not be empty
         return;
 
     const uint16_t sequence = out_.sequence++;

@@ -20,7 +20,7 @@ enum class sctp_chunk_type : uint8_t {
     shutdown_complete = 14,
 };
 
-// A chunk; parameters and causes of errors have the same shape.
+// A chunk. Parameters and error causes have the same format.
 struct sctp_chunk {
     static constexpr uint8_t first_fragment = 2; // flags of DATA
     static constexpr uint8_t last_fragment = 1;
@@ -29,7 +29,7 @@ struct sctp_chunk {
     uint8_t flags = 0;
     byte_view value;
 
-    bool read(byte_reader& in); // with its padding; false when it isn't there whole
+    bool read(byte_reader& in); // including its padding; false if it is incomplete
     uint16_t code() const { return static_cast<uint16_t>(static_cast<uint8_t>(type) << 8 | flags); }
 };
 
@@ -43,11 +43,11 @@ struct sctp_header {
 };
 
 uint32_t crc32c(byte_view bytes);
-uint32_t sctp_checksum(std::string whole_packet); // whatever stands in its place
+uint32_t sctp_checksum(std::string whole_packet); // ignores the existing checksum
 
 packet sctp_packet_of(uint32_t verification_tag, const sctp_chunk& chunk);
 
-// TSNs are counted on where those on the wire wrap: the one nearest to a known one.
+// Extends a TSN, which wraps around in packets, to the nearest value to a known one.
 constexpr int64_t sctp_tsn_near(int64_t known, uint32_t tsn) {
     return known + static_cast<int32_t>(tsn - static_cast<uint32_t>(known));
 }

@@ -102,7 +102,7 @@ static const char* sctp_parameter_name(uint16_t code) {
     return "Unknown parameter type";
 }
 
-// DTLS has checked who the peer is, so tag and cookie need not be secret.
+// DTLS has authenticated the peer, so tag and cookie needn't be secret.
 static uint32_t sctp_random() {
     return static_cast<uint32_t>(rand()) * static_cast<uint32_t>(rand()) >> 1;
 }
@@ -149,7 +149,7 @@ void sctp_rtc::answer(sctp_chunk_type type, byte_view value) {
     user_.sctp_send(sctp_packet_of(peer_tag_, {.type = type, .value = value}));
 }
 
-// A sender whose message is longer than its first window waits for a SACK in the middle of it.
+// Sends SACKs even within a message: if it exceeds the first window, the sender waits for one.
 void sctp_rtc::tick() {
     ++ticks_;
     timer_.start(sctp_tick);

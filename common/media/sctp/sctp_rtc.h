@@ -11,22 +11,22 @@ namespace tarv_os {
 
 class sctp_user {
 public:
-    virtual void sctp_send(packet whole) = 0; // for DTLS to protect
+    virtual void sctp_send(packet whole) = 0; // to be encrypted by DTLS
     virtual void sctp_deliver(packet message) = 0;
 
 protected:
     ~sctp_user() = default;
 };
 
-// Only answers: the peer begins the association. It sends on stream 0, and sends again only what a
-// SACK reports missing.
+// Only the peer can open the association. Sends on stream 0, and retransmits only what a SACK
+// reports as missing.
 class sctp_rtc {
 public:
     sctp_rtc(serial& owner, sctp_user& user, bool trace);
     ~sctp_rtc();
 
     void receive(const packet& whole);
-    void sctp_send_application_data(packet message); // dropped when the peer has no room for it
+    void sctp_send_application_data(packet message); // dropped if it exceeds the peer's window
     void stop_timer() { timer_.stop(); }
 
 private:
@@ -75,10 +75,10 @@ private:
     std::vector<uint8_t> cookie_;
 
     struct inbound {
-        int64_t cumulative = 0; // the chunks up to this TSN wait only for the end of their message
-        int64_t last = 0;       // the TSN that came last
+        int64_t cumulative = 0; // all up to this TSN have arrived and wait for the message to end
+        int64_t last = 0;       // the last TSN received
         received_chunks chunks;
-        uint32_t bytes = 0; // in these
+        uint32_t bytes = 0; // in these chunks
         bool sack_due = false;
     } in_;
     struct outbound {

@@ -26,27 +26,27 @@ enum class media_type : uint8_t {
 enum class direction : uint8_t { inactive, recvonly, sendonly, sendrecv };
 const char* direction_name(direction which);
 
-// Names that only some peers know. Who answers them, or offers again, keeps to theirs.
+// Names that only some peers know. Answers and new offers to a peer must use its names.
 struct wording {
-    bool rfc6188_suites = false; // for the suites with longer keys
+    bool rfc6188_suites = false; // names of the suites with longer keys
     uint32_t dtls_streams = 0;   // bit n: stream n is UDP/TLS/RTP/SAVP, not RTP/SAVP (RFC 5764)
-    bool feedback = false;       // in that one, too (RFC 5124)
-    std::optional<bool> active;  // the peer begins the handshakes of DTLS (RFC 5763)
+    bool feedback = false;       // that profile with feedback, SAVPF (RFC 5124)
+    std::optional<bool> active;  // the peer is the DTLS client (RFC 5763)
 };
 
 // ---- Reading
 
 struct media_section {
     media_type type = media_type::unknown;
-    uint16_t port = 0;                              // 0: refused
+    uint16_t port = 0;                              // 0: rejected
     sdp::direction direction = direction::sendrecv; // only audio with a port has another
 };
 
-// What a description tells beside its coders, key and candidates.
+// The contents of a description other than codecs, key and candidates.
 struct session {
     int64_t id = 0; // of the origin line
     int64_t version = 0;
-    bool mixed_profiles = false; // it has streams of plain RTP and of SRTP
+    bool mixed_profiles = false; // it has both RTP and SRTP streams
     uint32_t srtp_streams = 0;   // bit n: stream n has an SRTP profile
     wording words;
     std::vector<media_section> sections; // the first is stream 1
@@ -54,9 +54,9 @@ struct session {
     sdp::direction audio_direction() const; // of the first audio with a port; else sendrecv
 };
 
-// Replaces the coders and the key of the descriptor and adds to its candidate sections; a coder's
-// `number` is its stream. None, and no coders, for a text that is too long or has a line without
-// "="; whatever else can't be read is passed over.
+// Replaces the codecs and the key of the descriptor, and adds to its candidate sections. The
+// `number` of a codec is its stream. If the text is too long or has a line without "=", returns
+// none and leaves no codecs. Anything else that can't be read is skipped.
 std::optional<session> decode(str::view description, channels& into);
 
 // ---- Writing
@@ -64,36 +64,36 @@ std::optional<session> decode(str::view description, channels& into);
 enum class t38_declaration : uint8_t { media_line, capability, none };
 
 struct options {
-    std::optional<std::string> session_name; // none: no such line
-    std::optional<std::string> origin;       // all behind "o="
-    bool one_coder_per_stream = false;       // beside DTMF, CN and RED: for answers
+    std::optional<std::string> session_name; // none: no "s=" line
+    std::optional<std::string> origin;       // everything after "o="
+    bool one_coder_per_stream = false;       // in addition to DTMF, CN and RED; for answers
     sdp::direction direction = direction::sendrecv;
     t38_declaration t38 = t38_declaration::media_line;
-    bool t38_first_only = false; // T.38 in front stands alone
+    bool t38_first_only = false; // if T.38 comes first, nothing else is written
     bool no_t38 = false;
     bool no_sdes = false;
     bool no_fingerprint = false;
-    bool hold_address = false;        // media go to 0.0.0.0 (RFC 2543)
+    bool hold_address = false;        // the connection address is 0.0.0.0 (RFC 2543)
     bool session_connection = false;  // a "c=" line for the session too
     bool silence_suppression = false; // audio streams announce comfort noise
-    uint32_t srtp_streams = 0;        // bit n: only stream n is protected; 0: all that can be
-    bool optional_key = false;        // it stands beside plain RTP, for who knows it
+    uint32_t srtp_streams = 0;        // bit n: only stream n is encrypted; 0: all that can be
+    bool optional_key = false;        // offers a key with plain RTP, for peers that can use it
     bool feedback_profile = false;    // RFC 4585
     wording words;
 };
 
-// What doesn't fit into max_length is left out, in whole lines.
+// Omits the lines that don't fit into max_length.
 std::string encode(const channels& media, const options& how = {});
 
-const char* address_type(const ip_addr& addr); // "IP4" or "IP6"; the former for an unspecified one
-ip_addr first_addr(const channels& media);     // of the first coder; unspecified without one
+const char* address_type(const ip_addr& addr); // "IP4" or "IP6"; "IP4" if unspecified
+ip_addr first_addr(const channels& media);     // of the first codec; unspecified if there is none
 
 } // namespace sdp
 
-// The description of a session of instant messages.
+// The description of an instant messaging session.
 packet sdp_encode_message_session(const ip_addr& addr, uint16_t port);
 
-// For who needs nothing but the descriptor.
+// For callers that need only the descriptor.
 bool channels_from_sdp(str::view description, channels& into);
 enum class rtp_profile : uint8_t { plain, feedback };
 std::string channels_to_sdp(const channels& media, std::optional<std::string> session_name = {},

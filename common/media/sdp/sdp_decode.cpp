@@ -48,7 +48,7 @@ std::optional<direction> told_direction(const attribute& line) {
     return {};
 }
 
-// ---- The coder of one format
+// ---- The codec of a format
 
 uint16_t coder_of_format(std::string_view format, std::string_view transport) {
     if (format == "t38")
@@ -72,11 +72,11 @@ void apply_rtpmap(tokenizer line, media_type type, coder_entry& entry) {
         entry.coder = coder::unknown_audio;
     if (!entry.coder && type == media_type::video)
         entry.coder = coder::unknown_video;
-    if (rate && entry.coder != coder::g722) // whose clock is 8000 by RFC 3551, whatever peers say
+    if (rate && entry.coder != coder::g722) // its clock is 8000 by RFC 3551, whatever peers say
         entry.rate = *rate;
 }
 
-// "5000 webrtc-datachannel 16": the packet times hold the SCTP port and the number of streams.
+// "5000 webrtc-datachannel 16": `recv` is the SCTP port, `xmit` the number of streams.
 void apply_sctpmap(tokenizer line, coder_entry& entry) {
     line.next();
     if (entry.coder || !line.next().starts_with(data_channel))
@@ -111,7 +111,7 @@ uint16_t default_packet_time(uint16_t number) {
     return coder_bit(number) & of_30_ms ? 30 : coder_bit(number) & of_20_ms ? 20 : 0;
 }
 
-// Whether it is the first parameter of any format of the section.
+// Whether this is the first parameter of any format in the section.
 bool has_format_parameter(const part& section, std::string_view parameter) {
     return std::ranges::any_of(section.attributes, [&](const attribute& each) {
         tokenizer line(each.value);
@@ -120,7 +120,7 @@ bool has_format_parameter(const part& section, std::string_view parameter) {
     });
 }
 
-// The variants of G.729 that the section allows, the richest first.
+// The variants of G.729 that the section allows, the one with most annexes first.
 std::vector<uint16_t> g729_variants(const part& section) {
     const bool annex_a = has_format_parameter(section, "annexa=yes");
     const bool annex_b = has_format_parameter(section, "annexb=yes");
@@ -133,7 +133,7 @@ std::vector<uint16_t> g729_variants(const part& section) {
     return {coder::g729};
 }
 
-// ---- The whole
+// ---- The whole description
 
 class decoder {
 public:
@@ -163,7 +163,7 @@ private:
         const media_type type = media_type_from_name(words.next());
         session_.sections.push_back({.type = type});
         if (type == media_type::unknown)
-            return; // such as text: those that follow keep their numbers
+            return; // such as text; later sections keep their numbers
         coder_entry stream{.number = static_cast<uint16_t>(session_.sections.size()),
                            .rate = default_clock_rate,
                            .addr = connection_address(section, session_addr_),
@@ -172,7 +172,7 @@ private:
         const std::string_view transport = words.next();
         read_profile(transport, stream);
         if (words.at_end())
-            return; // without formats its attributes mean nothing
+            return; // without formats its attributes are meaningless
 
         if (type == media_type::audio && stream.port)
             session_.sections.back().direction = direction_;
@@ -190,7 +190,7 @@ private:
 
     void read_profile(std::string_view transport, coder_entry& stream) {
         if (transport == "RTP/AVP" || transport == "RTP/AVPF") {
-            has_plain_rtp_ |= stream.port != 0; // else it is closed
+            has_plain_rtp_ |= stream.port != 0; // port 0 closes a stream
         } else if (transport == "RTP/SAVP" || transport == "RTP/SAVPF") {
             session_.srtp_streams |= 1u << stream.number;
             stream.flags |= coder_entry::srtp;
@@ -244,7 +244,8 @@ private:
         session_.words.rfc6188_suites = !str::contains(crypto, suite_name(key_.suite));
     }
 
-    // What ICE and DTLS know the peer by. It also holds for all candidates that follow.
+    // Reads the peer's ICE credentials and DTLS fingerprint, which also apply to all later
+    // candidates.
     void read_identity(const attribute& line, candidate_section* ice) {
         if (line.name == attribute_name::fingerprint) {
             const auto digest = read_fingerprint(line.value);
@@ -281,7 +282,7 @@ private:
     bool has_plain_rtp_ = false;
     srtp_key key_; // one for all streams
     bool ice_lite_ = false;
-    direction direction_ = direction::sendrecv;     // of sections that tell none
+    direction direction_ = direction::sendrecv;     // of sections without a direction
     std::optional<std::string_view> user_fragment_; // the last that were read
     std::optional<std::string_view> password_;
     std::optional<fingerprint> fingerprint_;

@@ -29,7 +29,7 @@ std::string network_address(const ip_addr& addr) {
                                 : lib_string("IN %s %a", address_type(addr), addr);
 }
 
-// ---- Which coders are written
+// ---- Selecting codecs
 
 uint16_t written_payload_type(const coder_entry& entry) { // no_payload_type: it can't be written
     constexpr uint64_t nameless = coder_bit(coder::unknown_audio) | coder_bit(coder::unknown_video);
@@ -59,7 +59,7 @@ coder_list chosen_coders(const coder_list& all, const options& how) {
     return chosen;
 }
 
-// DTMF that names no stream belongs to the audio on its port.
+// DTMF without a stream number belongs to the audio stream with the same port.
 void move_dtmf_to_audio(coder_list& entries) {
     const auto audio = std::ranges::find_if(entries, [](const coder_entry& entry) {
         return entry.port && media_type_of_coder(entry.coder) == media_type::audio;
@@ -71,7 +71,7 @@ void move_dtmf_to_audio(coder_list& entries) {
             entry.number = audio->number;
 }
 
-// The coders of one media section.
+// The codecs of one media section.
 struct stream {
     uint16_t number = 0;
     media_type type = media_type::unknown;
@@ -80,7 +80,7 @@ struct stream {
     coder_list coders;
 };
 
-// T.38 has no payload type, so it can't share a media line with what has one.
+// T.38 has no payload type, so it can't share a media line with codecs that have one.
 stream stream_of(uint16_t number, const coder_list& entries) {
     stream found{.number = number};
     for (const coder_entry& entry : entries)
@@ -180,7 +180,8 @@ private:
             line("a=candidate:%s", way);
     }
 
-    // One that isn't the next has to be named, or ICE fails (RFC 8839, section 4.2.1.2).
+    // If the RTCP port doesn't follow the RTP port, it must be declared, or ICE fails (RFC 8839,
+    // section 4.2.1.2).
     void write_rtcp_port(const stream& s, const candidate_section& ice) {
         const auto used = std::ranges::find_if(ice.candidates, [&](const candidate& way) {
             return way.addr == s.addr && way.rtp_port == s.port;
@@ -190,7 +191,7 @@ private:
             line("a=rtcp:%u", used->rtcp_port);
     }
 
-    // Up to the first format.
+    // The media line up to the first format.
     std::string media_line(const stream& s, const char* profile) const {
         const coder_entry& first = s.coders.front();
         if (s.type == media_type::image)
@@ -264,7 +265,7 @@ private:
             line("a=%s", attribute);
     }
 
-    // The packet times hold the SCTP port and the number of streams.
+    // `recv` is the SCTP port, `xmit` the number of streams.
     void write_data_channel(const coder_list& coders) {
         constexpr uint16_t default_streams = 1024;
         const coder_entry* data = last_among(coder_bit(coder::jrfb), coders);
@@ -276,7 +277,7 @@ private:
     const channels& media_;
     const options& how_;
     std::string text_;
-    bool full_ = false; // a line didn't fit; none follows
+    bool full_ = false; // a line didn't fit, so no more are written
     bool said_lite_ = false;
 };
 

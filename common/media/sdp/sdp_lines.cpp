@@ -51,7 +51,7 @@ void keep_line(part& into, std::string_view type, std::string_view value) {
 
 std::optional<lines> split_lines(std::string_view description) {
     lines found;
-    part* current = &found.session; // null in the sections that are too many
+    part* current = &found.session; // null in sections beyond the maximum
     while (!description.empty()) {
         const std::string_view line = take_line(description);
         if (line.empty())

@@ -1,11 +1,11 @@
-// A session description cut into lines and tokens, all of them views into its text.
+// A session description split into lines and tokens, which are views into its text.
 #pragma once
 
 #include "common/media/sdp/sdp.h"
 
 namespace tarv_os::sdp {
 
-// The attributes that matter, each with what it begins with, in whatever case.
+// The attributes that are read, with the text at their start, whose case is ignored.
 enum class attribute_name : uint8_t {
     other,
     candidate,       // "candidate:"
@@ -29,14 +29,14 @@ enum class attribute_name : uint8_t {
 struct attribute {
     attribute_name name;
     std::string_view value;         // what follows the name
-    std::optional<uint32_t> number; // which that begins with: a format's for most that tell of one
+    std::optional<uint32_t> number; // at the start of `value`; mostly a payload type
 };
 
-// The lines that matter of the session's own part or of a media section: what stands behind "=".
+// The lines that are read, from the session part or a media section, without their type and "=".
 struct part {
     static constexpr size_t max_attributes = 100;
 
-    std::optional<std::string_view> origin; // of each kind the first
+    std::optional<std::string_view> origin; // only the first line of each type
     std::optional<std::string_view> connection;
     std::string_view media;
     std::vector<attribute> attributes;
@@ -48,17 +48,17 @@ struct lines {
 };
 std::optional<lines> split_lines(std::string_view description); // none for a line without "="
 
-// What follows the beginning of the text, in whatever case; none for a text that begins otherwise.
+// What follows `beginning` in the text, ignoring case; none if the text starts differently.
 std::optional<std::string_view> behind(std::string_view beginning, std::string_view text);
 
 class tokenizer {
 public:
-    static constexpr size_t max_line = 511; // the rest of a longer one isn't read
+    static constexpr size_t max_line = 511; // longer lines are cut off
 
     explicit tokenizer(std::string_view line) : rest_(line.substr(0, max_line)) {}
 
-    // Up to the delimiter, without blanks around it; empty at the end. Text in parentheses stays
-    // whole.
+    // The text up to the delimiter, without blanks around it; empty at the end. Text in parentheses
+    // isn't split.
     std::string_view next(char delimiter = ' ');
     bool at_end() const { return rest_.empty(); }
 

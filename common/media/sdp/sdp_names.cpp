@@ -9,7 +9,7 @@ struct term {
     const char* name;
 };
 
-// Of the rows of one coder the first is written, of those of one name the first is read.
+// For a codec, the first row with its number is written. For a name, the first row with it is read.
 constexpr term encodings[] = {
     {coder::g711a, "PCMA"},
     {coder::g711u, "PCMU"},
@@ -43,7 +43,7 @@ constexpr term encodings[] = {
     {coder::ms_rtv, "x-rtvc1"},
 };
 
-// Only read.
+// Names that are read but never written.
 constexpr term foreign_encodings[] = {
     {coder::unknown_audio, "L8"},    {coder::unknown_audio, "LPC"}, {coder::unknown_audio, "opus"},
     {coder::unknown_audio, "SIREN"}, {coder::unknown_video, "VP8"},

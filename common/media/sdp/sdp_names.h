@@ -1,32 +1,32 @@
-// What session descriptions call the system's coders, suites and kinds of media.
+// The names of codecs, SRTP suites and media types in session descriptions.
 #pragma once
 
 #include "common/media/sdp/sdp.h"
 
 namespace tarv_os::sdp {
 
-// The clocks of RTP time stamps: where a format names none, and of all video (RFC 3551).
+// RTP clock rates: the default for formats without one, and that of all video (RFC 3551).
 constexpr uint32_t default_clock_rate = 8000, video_clock_rate = 90000;
 
-media_type media_type_from_name(std::string_view name); // mostly by its first letter
-media_type media_type_of_coder(uint16_t number);        // unknown: no description can hold it
+media_type media_type_from_name(std::string_view name); // mostly from its first letter
+media_type media_type_of_coder(uint16_t number);        // unknown if no description can contain it
 
-// The candidates for that kind of media; null for a kind that has none.
+// The candidates for that type of media; null if it has none.
 const candidate_section* candidates_for(media_type type, const channels& media);
 candidate_section* candidates_for(media_type type, channels& media);
 
-const char* encoding_name(uint16_t number);               // null for a coder without one
-uint16_t coder_from_encoding_name(std::string_view name); // in any case; 0 for none
-uint16_t coder_from_static_payload_type(uint32_t type);   // 0 for none
+const char* encoding_name(uint16_t number);               // null if there is none
+uint16_t coder_from_encoding_name(std::string_view name); // ignores case; 0 if unknown
+uint16_t coder_from_static_payload_type(uint32_t type);   // 0 if unknown
 
-// RFC 6188 gives the suites with longer keys other names than devices of the own make do.
-const char* suite_name(uint16_t suite, bool by_rfc6188 = false); // "UNKNOWN" for others
-uint16_t suite_from_name(std::string_view name);                 // either; 0 for none
+// Devices of the same vendor don't use the names of RFC 6188 for the suites with longer keys.
+const char* suite_name(uint16_t suite, bool by_rfc6188 = false); // "UNKNOWN" for other suites
+uint16_t suite_from_name(std::string_view name);                 // accepts both names; 0 if unknown
 
 const char* hash_name(size_t digest_length); // null for none
-bool is_hash_name(std::string_view name);    // in any case
+bool is_hash_name(std::string_view name);    // ignores case
 
 const char* candidate_type_name(candidate_type type);
-candidate_type candidate_type_from_name(std::string_view name); // host for others
+candidate_type candidate_type_from_name(std::string_view name); // host for other names
 
 } // namespace tarv_os::sdp

@@ -72,7 +72,7 @@ std::optional<std::string> write_fingerprint(const fingerprint& digest) {
 
 namespace {
 
-// Where a candidate keeps what it knows of a component.
+// The members of a candidate that belong to one component.
 struct component {
     uint32_t number;
     uint16_t candidate::*port;
@@ -119,7 +119,7 @@ candidate_line read_candidate_line(std::string_view value) {
     return line;
 }
 
-// Null when it is new and there is no room.
+// The candidate with that foundation, which is created if necessary. Null if there are too many.
 candidate* candidate_of(std::string_view foundation, candidate_section& section) {
     for (candidate& known : section.candidates)
         if (known.foundation.view() == foundation)

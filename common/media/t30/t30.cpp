@@ -27,7 +27,7 @@ void t30::raise(const t30_event& e) {
     run(e);
 }
 
-// An event that was handled may have been the end of this object.
+// If the handler returns true, it may have deleted this object.
 bool t30::run(const t30_event& e) {
     if (!(this->*states_[0]->handle)(e))
         trace_("State %s: %s ignored.", states_[0]->name, t30_name(e.kind));
@@ -53,7 +53,7 @@ bool t30::stay(part_timer& timer, uint32_t ticks) {
     return true;
 }
 
-// The user hears of each page once.
+// Reports each page only once.
 void t30::report(fax_status status, fax_cause cause, std::string text) {
     const uint32_t page_before = report_.page;
     report_ = {status, cause, std::move(text), 0, 0, identities_.remote};

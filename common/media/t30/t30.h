@@ -1,4 +1,4 @@
-// The procedure of one fax call (T.30), over anything that speaks the messages of T.38.
+// The T.30 procedure of one fax call, over any transport for T.38 messages.
 #pragma once
 
 #include "common/media/fax/ecm.h"
@@ -50,8 +50,8 @@ protected:
     ~t30_user() = default;
 };
 
-// A state for each node of the flow diagram in T.30, section 5.2. States call each other at once,
-// so a change of state is the last thing that a handler does.
+// Has one state for each node of the flow diagram in T.30, section 5.2. A change of state runs the
+// handler of the next state immediately, so it must be the last thing that a handler does.
 class t30 final : public serial, t30_transmitter_user {
 public:
     MEM_CLASS(t30, "t30")
@@ -84,7 +84,8 @@ private:
     static constexpr uint32_t max_tries = 3;
     static constexpr uint32_t longest_signal = 3 * ticks_per_second;
 
-    // ---- The machine (t30.cpp). Those with a result say true: the event was handled.
+    // ---- The state machine (t30.cpp). Functions that return bool return true: the event was
+    // handled
     void serial_timeout(context_t timer) override { part_timer::expire(timer); }
     std::function<void()> raising(input expired);
     void raise(const t30_event& e);
@@ -129,7 +130,7 @@ private:
     bool take_dis(const t30_event& frame);
     void connected();
 
-    // ---- The sender's (t30_sending.cpp)
+    // ---- States of the sender (t30_sending.cpp)
     bool on_d(const t30_event& e);
     bool on_i(const t30_event& e);
     bool on_ii(const t30_event& e);
@@ -141,11 +142,11 @@ private:
     bool on_transmit_facsimile(const t30_event& e);
     bool send_training();
     bool send_carrier(const t30_event& e, fax_field sig_end, const state& next);
-    uint32_t queue_lines(bool ran_dry); // these two give the milliseconds that it takes
+    uint32_t queue_lines(bool ran_dry); // these two return the duration in milliseconds
     uint32_t queue_frames();
     bool complete_document();
 
-    // ---- The receiver's (t30_receiving.cpp)
+    // ---- States of the receiver (t30_receiving.cpp)
     bool on_f(const t30_event& e);
     bool on_iii(const t30_event& e);
     bool on_vii(const t30_event& e);
@@ -155,7 +156,7 @@ private:
     bool on_receive_tcf(const t30_event& e);
     bool on_receive_facsimile(const t30_event& e);
     bool on_no_command();
-    g3_receiver& page_receiver(); // these two are made when they are first needed
+    g3_receiver& page_receiver(); // these two are created when first needed
     ecm_receiver& block_receiver();
     void end_received_document();
 
@@ -166,25 +167,26 @@ private:
     t30_capabilities terms_;
     fax_identities identities_;
 
-    // In the order in which scripts name their timers. Each state has its own use for g1 and g2.
+    // In the order in which scripts name their timers. Each state uses g1 and g2 for its own
+    // purposes.
     part_timer g1_, g2_, cng_timer_;
     t30_transmitter transmitter_;
     part_timer t0_, t1_, t2_, t4_, t5_;
 
-    std::array<const state*, 3> states_{&init, &node_b, &node_b}; // this one, and those before
-    uint32_t changes_ = 0;                                        // of state
+    std::array<const state*, 3> states_{&init, &node_b, &node_b}; // newest first
+    uint32_t changes_ = 0;                                        // number of state changes
     fax_report report_;
 
     fax_indicator heard_ = fax_indicator::no_signal;
-    std::optional<part_timer> line_watch_; // from the first signal of a modem until silence
-    bool line_is_alive_ = false;           // something has come since it was started
+    std::optional<part_timer> line_watch_; // from the start of a modem signal until silence
+    bool line_is_alive_ = false;           // something was received since line_watch_ was started
     packet received_;                      // since the last end of a frame or a signal
     uint32_t fcs_errors_ = 0;
     bool tone_on_ = false; // CNG or CED
-    bool x_bit_ = false;   // of the own frames
+    bool x_bit_ = false;   // of our frames
     bool dis_seen_ = false;
     uint32_t tries_ = 0;
-    uint32_t rejected_ = 0;                // how often the peer has wanted the page or block again
+    uint32_t rejected_ = 0;                // requests for the same page or block again
     t30_event last_command_ = input::null; // these two without their information
     t30_event last_post_message_ = input::null;
     input last_page_end_ = input::null; // the command that was answered with MCF or RTN

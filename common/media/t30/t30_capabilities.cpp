@@ -62,9 +62,9 @@ const fax_modem* fax_modem::starting_with(fax_indicator indicator) {
     return nullptr;
 }
 
-// ---- Fields. From the third octet on, the last bit says that another follows.
+// ---- Fields: from the third octet on, the last bit says whether another octet follows
 
-static size_t chained_length(byte_view octets) { // may be one more than there are
+static size_t chained_length(byte_view octets) { // may exceed the size by one
     size_t length = shortest_field;
     while (length <= octets.size() && octets[length - 1] & 1)
         ++length;
@@ -113,7 +113,7 @@ void t30_capabilities::use(const fax_modem* modem) {
 
 void t30_capabilities::take_dis(byte_view information) {
     using bit = t30_field::bit;
-    // The time for a fine line, by what the DIS says for a standard one.
+    // The scan time of fine lines, indexed by that of standard lines in the DIS.
     constexpr uint8_t scan_times[] = {0, 1, 2, 4, 4, 0, 2, no_scan_time};
     const std::optional<t30_field> read = t30_field::read(information);
     peer_ = read.value_or(t30_field{});
@@ -173,7 +173,7 @@ void t30_capabilities::take_ctc(byte_view information) {
     trace_("CTC modem %s", modem_name());
 }
 
-// One and a half seconds of zeros were sent. Modems add noise at both ends.
+// The training check is 1.5 seconds of zeros. Modems add noise at both ends.
 bool t30_capabilities::is_good_training(const packet& received) const {
     constexpr int least_ticks = 63;
     int zeros = 0, changes = 0;

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// A modem for pages.
+// A modem for sending pages.
 struct fax_modem {
     uint8_t code; // in a DCS
     const char* name;
@@ -98,7 +98,7 @@ private:
 
     const labelled_trace& trace_;
     t30_field own_, peer_, agreed_;
-    const fax_modem* modem_ = nullptr; // null: what the peer said is of no use
+    const fax_modem* modem_ = nullptr; // null if the peer's message was unusable
 };
 
 } // namespace tarv_os

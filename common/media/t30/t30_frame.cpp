@@ -146,7 +146,7 @@ t30_frame t30_frame::read(byte_view bytes) {
     return frame;
 }
 
-// ---- Identities travel with the last character first.
+// ---- Identities: sent with the last character first
 
 std::string t30_identity_of(std::string_view text) {
     std::string kept(text);

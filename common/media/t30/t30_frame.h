@@ -1,4 +1,4 @@
-// The frames of T.30, and all else that moves its procedure. The first bit on the line is the
+// The frames of T.30, and all other events of its state machine. The first bit on the line is the
 // highest of its octet.
 #pragma once
 
@@ -36,7 +36,7 @@ const char* t30_name(t30_input input);
 
 struct t30_event {
     t30_input kind = t30_input::null;
-    byte_view information; // of a frame: all behind its first control field
+    byte_view information; // of a frame: everything after its first control field
 
     t30_event(t30_input kind, byte_view information = {}) : kind(kind), information(information) {}
 
@@ -47,7 +47,7 @@ struct t30_event {
     bool within(t30_input first, t30_input last) const { return kind >= first && kind <= last; }
     bool is_training() const { return within(t30_input::first_training, t30_input::last_training); }
     bool is_frame() const { return kind >= t30_input::dis; }
-    bool is_optional() const; // it only comes before a command or a response
+    bool is_optional() const; // it can only precede a command or a response
     bool is_pps() const {
         return within(t30_input::pps_null, t30_input::pps_pri_eop) && !is(t30_input::pps_eos);
     }
@@ -58,16 +58,16 @@ struct t30_event {
 packet t30_frame_of(t30_input kind, bool x_bit, byte_view information);
 
 struct t30_frame {
-    t30_event event = t30_input::null; // lies in the bytes that were read
-    std::string error;                 // why it is none
-    bool final = false;                // of its sequence
-    std::optional<bool> x_bit;         // where it has one
+    t30_event event = t30_input::null; // points into the bytes that were read
+    std::string error;                 // why there is no valid frame
+    bool final = false;                // last frame of its sequence
+    std::optional<bool> x_bit;         // none if the frame doesn't have one
 
     static t30_frame read(byte_view bytes);
 };
 
 // The subscriber's number in CSI, TSI and CIG.
-std::string t30_identity_of(std::string_view text); // what may be sent of it
+std::string t30_identity_of(std::string_view text); // only the characters that can be sent
 std::vector<uint8_t> t30_write_identity(std::string_view identity);
 std::string t30_read_identity(byte_view information);
 

@@ -1,11 +1,11 @@
-// From what is heard on the line to the events of the states, and from their frames to the line.
+// Converts received signals to events for the states, and frames from the states to signals.
 #include "common/media/t30/t30.h"
 
 namespace tarv_os {
 
-constexpr uint32_t longest_gap = 30 * ticks_per_second; // in what the network brings of a signal
+constexpr uint32_t longest_gap = 30 * ticks_per_second; // in a signal received over the network
 
-// ---- Hearing
+// ---- Receiving
 
 void t30::receive(fax_message message) {
     constexpr int most_received = 65536; // far more than any frame or training check
@@ -15,7 +15,7 @@ void t30::receive(fax_message message) {
     if (message.control.word >> 8 > static_cast<int>(fax_field::t4_sig_end))
         return trace_("Unknown control %u.", message.control.word);
 
-    // The last data may come with the mark of their end.
+    // The last data may arrive together with its end mark.
     const bool has_data = !message.data.empty();
     if (received_.length() < most_received)
         received_.join(std::move(message.data));
@@ -67,7 +67,8 @@ void t30::on_indicator(fax_control control) {
                              static_cast<int>(fax_indicator::v21_preamble)));
 }
 
-// Who sends a signal is heard all the time. Its end may get lost, and the peer with it.
+// Ends a signal if nothing has been received for too long: its end, or the connection to the peer,
+// was lost.
 void t30::check_line() {
     const bool signal_is_on = heard_ != fax_indicator::no_signal;
     if (signal_is_on && std::exchange(line_is_alive_, false))
@@ -80,7 +81,7 @@ void t30::check_line() {
 void t30::on_silence() {
     if (std::exchange(heard_, fax_indicator::no_signal) != fax_indicator::no_signal)
         raise(input::no_signal);
-    received_ = {}; // only now: it may have ended a training, which is checked
+    received_ = {}; // only now: the event may have checked it as a training sequence
     transmitter_.peer_fell_silent();
 }
 
@@ -109,7 +110,7 @@ void t30::on_frame() {
     raise(frame.event);
 }
 
-// ---- Speaking
+// ---- Sending
 
 bool t30::say(std::initializer_list<input> frames, uint32_t pause) {
     transmitter_.queue_signal(fax_indicator::v21_preamble, ticks_per_second);

@@ -1,4 +1,4 @@
-// How a fax call begins and ends, and how each side listens.
+// How a fax call starts and ends, and how each side waits for frames.
 #include "common/media/t30/t30.h"
 
 namespace tarv_os {
@@ -53,7 +53,7 @@ bool t30::on_called(const t30_event& e) {
     return tone_on_ ? stay(g1_, 175) : stay(g2_, 4);
 }
 
-// ---- Phase B: who can do what
+// ---- Phase B: capabilities
 
 // The caller waits for a DIS.
 bool t30::on_t(const t30_event& e) {
@@ -80,7 +80,7 @@ bool t30::on_t(const t30_event& e) {
     return take_dis(e);
 }
 
-// The receiver says what it can until it is answered.
+// The receiver sends its capabilities until it gets an answer.
 bool t30::on_r(const t30_event& e) {
     if (e.is(input::enter)) {
         dis_seen_ = false;
@@ -116,7 +116,7 @@ bool t30::on_a(const t30_event&) {
     return abort(fax_cause::remote, "no document to transmit or incompatible remote");
 }
 
-// ---- Phase E: the end, with a word or without
+// ---- Phase E: the end, with or without a DCN
 
 bool t30::on_c(const t30_event& e) {
     if (e.is(input::enter))
@@ -140,7 +140,7 @@ bool t30::on_b(const t30_event& e) {
     return stay(g1_, 1);
 }
 
-// ---- Listening. g1 runs while the peer sends, g2 when it has stopped.
+// ---- Waiting for a frame. g1 runs while the peer sends, g2 after it has stopped
 
 bool t30::on_command_rec(const t30_event& e) {
     const auto nothing = [this] {
@@ -196,7 +196,7 @@ bool t30::take_command(const t30_event& frame) {
     tries_ = 0;
     if (!frame.is(input::rr))
         last_command_ = frame.kind;
-    if (frame.within(input::eom, input::eor_pri_eop)) // RR asks for the answer to this one
+    if (frame.within(input::eom, input::eor_pri_eop)) // RR requests the response to this one again
         last_post_message_ = frame.kind;
     return go_back(frame);
 }
@@ -248,7 +248,7 @@ bool t30::take_farewell() {
                : go(node_b);
 }
 
-// More is to follow, or the whole sequence must be repeated.
+// Skips a frame: more will follow, or the whole sequence must be repeated.
 bool t30::pass_over(const t30_event& frame) {
     if (!fcs_errors_ && frame.is(input::csi, input::tsi, input::cig)) {
         identities_.remote = t30_read_identity(frame.information);

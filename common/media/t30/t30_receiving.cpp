@@ -64,7 +64,7 @@ bool t30::on_no_command() {
     if (t2_.running())
         return heard_ < fax_indicator::v21_preamble ||
                go(hears_v21() ? command_rec : receive_facsimile);
-    if (report_.status >= fax_status::completed) // only the farewell was lost
+    if (report_.status >= fax_status::completed) // only the DCN got lost
         return go(node_b);
     if (last_command_.ends_message()) {
         tries_ = 0;
@@ -75,7 +75,7 @@ bool t30::on_no_command() {
     return go(command_rec);
 }
 
-// g1 runs until the training check begins, g2 while it comes.
+// g1 runs until the training check starts, g2 during the check.
 bool t30::on_receive_tcf(const t30_event& e) {
     if (e.is(input::enter))
         return stay(g1_, longest_signal);
@@ -123,7 +123,7 @@ bool t30::on_iii(const t30_event& e) {
         return go(node_f);
     if (!e.is(input::eom, input::mps, input::eop))
         return unexpected(e, node_b);
-    // Only a command that is repeated may come without a page.
+    // Only a repeated command can come without a page before it.
     if (std::exchange(last_page_end_, e.kind) != e.kind)
         page_receiver().expect_page(terms_.resolution());
     const bool good = page_receiver().page_complete();
@@ -133,7 +133,7 @@ bool t30::on_iii(const t30_event& e) {
     return true;
 }
 
-// ---- Phase D with error correction. Each node passes on what is not its own.
+// ---- Phase D with error correction. Each node passes on the frames that it doesn't handle
 
 bool t30::on_vii(const t30_event& e) {
     if (e.is(input::transmit_ended))

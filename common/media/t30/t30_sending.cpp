@@ -103,7 +103,7 @@ bool t30::on_transmit_facsimile(const t30_event& e) {
     return go_back(input::back);
 }
 
-// While the file keeps it waiting, the carrier is held with fill.
+// While it waits for the file, it keeps the carrier on with fill bits.
 uint32_t t30::queue_lines(bool ran_dry) {
     const int octets_a_tick = terms_.modem().octets_a_tick();
     packet lines;
@@ -124,7 +124,7 @@ uint32_t t30::queue_lines(bool ran_dry) {
     return queued_ms;
 }
 
-// The pause behind a frame is the time of the zeros that HDLC may put into it.
+// The pause after a frame allows for the zeros that HDLC may insert into it.
 uint32_t t30::queue_frames() {
     const int octets_a_tick = terms_.modem().octets_a_tick();
     uint32_t queued_ms = 0;
@@ -204,7 +204,7 @@ bool t30::on_v(const t30_event& e) {
     return last ? complete_document() : go(node_iv);
 }
 
-// It gives up.
+// Gives up on the block.
 bool t30::on_vi(const t30_event& e) {
     const bool page_ends = blocks_out_->page_sent(), last = page_ends && pages_out_->is_last_page();
     if (e.is(input::enter, input::no_response))
@@ -225,7 +225,7 @@ bool t30::on_vi(const t30_event& e) {
     return unexpected(e, node_c);
 }
 
-// The receiver is busy, and is asked again and again.
+// The receiver is busy: asks repeatedly until it is ready.
 bool t30::on_rr_response_rec(const t30_event& e) {
     constexpr uint32_t t5_ticks = 60 * ticks_per_second;
     if (e.is(input::enter) && !t5_.running())
@@ -243,7 +243,7 @@ bool t30::on_rr_response_rec(const t30_event& e) {
     return go_back(asks ? input::no_rr_response : e);
 }
 
-// It goes on with a slower modem.
+// Asks the receiver to continue with a slower modem.
 bool t30::on_ctc_response_rec(const t30_event& e) {
     if (e.is(input::enter, input::no_response))
         return tries_ < max_tries ? say({input::ctc}) : go_back(input::no_ctc_response);

@@ -96,7 +96,7 @@ void t30_transmitter::pause(uint32_t ticks) {
     timer_.start(ticks);
 }
 
-// Sends what the line takes in a tick, less what it has had too early.
+// Sends what the line can carry in one tick, minus what was sent too early.
 void t30_transmitter::pump() {
     const uint32_t now = kernel::get_timestamp();
     ahead_ -= units_a_sample * (now - measured_.value_or(now));

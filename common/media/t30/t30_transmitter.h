@@ -1,4 +1,4 @@
-// Sends what a fax terminal has to say at the speed of its modem.
+// Sends the signals and data of a fax terminal at the speed of its modem.
 #pragma once
 
 #include "common/media/t38/fax_control.h"
@@ -13,15 +13,15 @@ namespace tarv_os {
 class t30_transmitter_user {
 public:
     virtual void transmit(fax_message message) = 0;
-    virtual void transmit_ended() = 0; // may come from within any call that queues
+    virtual void transmit_ended() = 0; // may be called from within any of the queue functions
     virtual bool hears_v21() const = 0;
 
 protected:
     ~t30_transmitter_user() = default;
 };
 
-// Each item is followed by a pause of so many ticks. Data go out on the carrier of the last
-// indicator. V.21 doesn't begin while the peer's lasts.
+// `pause` is the time after an item in ticks. Data is sent on the carrier of the last indicator.
+// V.21 waits until the peer's V.21 has ended.
 class t30_transmitter {
 public:
     t30_transmitter(serial& owner, t30_transmitter_user& user, const labelled_trace& trace);
@@ -29,7 +29,7 @@ public:
     void queue_signal(fax_indicator indicator, uint32_t pause);
     void queue_end(fax_field sig_end, uint32_t pause);
     void queue_pause(uint32_t pause);
-    void queue_frame(packet frame, uint32_t pause = 0); // its FCS follows
+    void queue_frame(packet frame, uint32_t pause = 0); // followed by its FCS
     void queue_page_data(packet data);
 
     void peer_fell_silent();
@@ -64,8 +64,8 @@ private:
     item current_;
     int rate_ = v21_rate;
     fax_carrier carrier_ = fax_carrier::v21;
-    int64_t ahead_ = 0;                // of the line, with what it has sent; in 1/72000 s
-    std::optional<uint32_t> measured_; // the time stamp at which that was so
+    int64_t ahead_ = 0;                // how far the data sent is ahead of the line, in 1/72000 s
+    std::optional<uint32_t> measured_; // time stamp of that measurement
 };
 
 } // namespace tarv_os

@@ -1,12 +1,12 @@
-// What travels between a fax procedure and its transport: the messages of T.38, each a control word
-// with data.
+// T.38 messages, exchanged between a fax procedure and its transport. Each is a control word with
+// data.
 #pragma once
 
 #include "common/lib/packet.h"
 
 namespace tarv_os {
 
-// What the line begins to carry. Each modem from V.17 on has a short and a long training.
+// The signal that starts on the line. V.17 modems have a short and a long training.
 enum class fax_indicator : uint8_t {
     no_signal,
     cng,
@@ -39,7 +39,7 @@ enum class fax_carrier : uint8_t {
     v17_14400,
 };
 
-// What the data are, and what ends behind them.
+// The type of the data, and what ends after it.
 enum class fax_field : uint8_t {
     hdlc_data,
     hdlc_sig_end,
@@ -51,7 +51,7 @@ enum class fax_field : uint8_t {
     t4_sig_end,
 };
 
-// An indicator, or a field on a carrier, as events carry it.
+// An indicator, or a field on a carrier, in the format used in events.
 struct fax_control {
     static constexpr uint16_t uncoded = 0xffff; // the data are a whole UDPTL datagram
 
@@ -77,8 +77,8 @@ struct fax_message {
     packet data = packet::empty_packet();
 };
 
-// T.38 has the bit that is first on the line highest in its octet; numbers, characters and the data
-// of documents have it lowest.
+// In T.38 the first bit on the line is the highest of its octet. In numbers, characters and
+// document data it is the lowest.
 constexpr uint8_t reversed_bits(uint8_t octet) {
     unsigned bits = (octet & 0xf0u) >> 4 | (octet & 0x0fu) << 4;
     bits = (bits & 0xcc) >> 2 | (bits & 0x33) << 2;

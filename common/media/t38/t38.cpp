@@ -6,7 +6,7 @@ constexpr int longest_piece = 24;
 constexpr int longest_repeated = 6;
 constexpr uint32_t repeat_ticks = 4;
 constexpr uint32_t reorder_ticks = 10;
-constexpr size_t max_waiting_datagrams = 256; // anybody can send them
+constexpr size_t max_waiting_datagrams = 256; // the sender isn't authenticated
 
 t38::t38(serial& owner, t38_user& user, bool trace, bool pass_through)
     : user_(user), trace_(trace), pass_through_(pass_through),

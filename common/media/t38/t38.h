@@ -18,22 +18,23 @@ protected:
     ~t38_user() = default;
 };
 
-// Repeats a short message until the next one takes it along, and puts what arrives back into order.
+// Repeats a short message until the next one, which includes it, and restores the order of received
+// datagrams.
 class t38 {
 public:
     t38(serial& owner, t38_user& user, bool trace, bool pass_through);
 
-    // Messages and datagrams wait until it is switched on for the first time.
+    // Until it is first switched on, messages and datagrams are queued.
     void activate(bool on);
     void stop_timers();
-    void set_pass_through(bool on) { pass_through_ = on; } // the user has the datagrams uncoded
+    void set_pass_through(bool on) { pass_through_ = on; } // the user gets the datagrams undecoded
     bool traced() const { return trace_; }
 
     void send(fax_message message);
     void receive(packet datagram);
 
 private:
-    // One that came before its turn.
+    // A datagram that arrived too early.
     struct held_datagram {
         MEM_CLASS(held_datagram, "t38_oos_packet")
         fax_messages messages;
@@ -42,7 +43,7 @@ private:
     void send_piece(fax_message piece);
     void repeat();
     void take(udptl_datagram datagram);
-    void deliver(fax_messages messages); // of the datagram that was expected
+    void deliver(fax_messages messages); // from the expected datagram
     void deliver_held();
     void give_up_gap();
 
@@ -57,10 +58,10 @@ private:
     std::optional<fax_message> repeated_; // the last one sent, if it was short
     part_timer repeat_timer_;
 
-    // Numbers are counted on where those on the wire wrap.
+    // Extended datagram numbers, which don't wrap around.
     int64_t expected_ = 0;
     std::map<int64_t, std::unique_ptr<held_datagram>> held_;
-    bool after_loss_ = false; // the frame that ends next lacks a part
+    bool after_loss_ = false; // the next frame to end is incomplete
     part_timer reorder_timer_;
 };
 

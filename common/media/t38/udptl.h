@@ -13,7 +13,7 @@ using fax_messages = std::vector<fax_message>;
 struct udptl_datagram {
     uint16_t number = 0;
     fax_messages primary;
-    std::optional<fax_messages> secondary; // the primary of the datagram before
+    std::optional<fax_messages> secondary; // the primary of the previous datagram
 };
 
 packet udptl_encode(uint16_t number, const fax_message& primary, const fax_message* secondary,

@@ -1,4 +1,4 @@
-// The two channels of a signal processor that carry a fax where the call has only sound.
+// The two channels of a signal processor that carry a fax when the call has only audio.
 #pragma once
 
 #include "common/media/t38/udptl.h"
@@ -6,14 +6,14 @@
 
 namespace tarv_os {
 
-// One has the call's sound, the other is the modem behind it. Owns both until they have
-// deactivated.
+// One channel has the call's audio, the other is the modem connected to it. Owns both until they
+// are deactivated.
 class fax_dsp {
 public:
     explicit fax_dsp(serial& channel) : channel_(channel) {}
     ~fax_dsp();
 
-    bool open(); // false: the device has none to spare
+    bool open(); // false if the device has no free channels
     bool in_use() const { return audio_ && !disconnected_; }
     bool exists() const { return audio_ || modem_; }
     serial* audio() const { return audio_; }
@@ -23,7 +23,7 @@ public:
     void disconnect();
     void release(const serial* which);
 
-    // Some modems take and give whole datagrams.
+    // Convert messages for modems that exchange whole datagrams.
     fax_message to_modem(fax_message message);
     fax_messages from_modem(fax_message message) const;
 

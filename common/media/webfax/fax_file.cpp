@@ -98,7 +98,7 @@ bool fax_file::file_event(const serial* sender, event& e) {
     return true;
 }
 
-// A web server learns at once that a file is coming.
+// The empty write immediately tells a web server that a file is coming.
 void fax_file::on_open_result(file_event_open_result& e) {
     if (e.result != file_result::success)
         return fail(fax_error_url("file-open", text_of(e.result)));

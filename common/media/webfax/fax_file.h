@@ -11,22 +11,22 @@ namespace tarv_os {
 
 enum class fax_direction : uint8_t { unknown, incoming, outgoing };
 
-// Reads ahead and collects what is written, as a fax can't wait. Owns the file until that has
+// Reads ahead and buffers what is written, because a fax can't wait. Owns the file until it is
 // closed.
 class fax_file {
 public:
-    // After a failure, which is told as a URL, the file closes.
+    // A failure is reported as a URL. Then the file closes.
     fax_file(serial& channel, file_provider& provider, std::function<void(std::string)> failed)
         : channel_(channel), provider_(provider), failed_(std::move(failed)) {}
 
     void open(const std::string& name, fax_direction direction);
     bool exists() const { return file_; }
-    bool file_event(const serial* sender, event& e); // false: it is not the file's
+    bool file_event(const serial* sender, event& e); // false for events from other objects
 
     fax_document::piece read();
     void write(byte_view data);
     void flush();
-    void close(); // when all is written
+    void close(); // after all data is written
 
 private:
     enum class state : uint8_t { busy, idle, closing };

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int tone_amplitude = 7000; // of 32767
 
-// ---- G.711 is computed. Four periods take 29 samples.
+// ---- G.711 is computed. Four periods take 29 samples
 
 uint8_t g711_of(int sample, bool a_law) {
     const unsigned size = a_law ? std::abs(sample) : std::abs(sample) + 0x84;
@@ -35,8 +35,10 @@ const auto g711u_tone = g711_block<29>(tone_amplitude, false);
 const auto g711a_silence = g711_block<16>(0, true);
 const auto g711u_silence = g711_block<16>(0, false);
 
-// ---- The others are cut from a sine of that amplitude with silence behind it, as ffmpeg (G.722,
-// G.723.1 at 6.3 kbit/s) and bcg729 encode it.
+// ---- Other codecs
+
+// A sine of that amplitude followed by silence, encoded by ffmpeg (G.722, G.723.1 at 6.3 kbit/s)
+// and bcg729.
 
 template <size_t N>
 constexpr std::array<uint8_t, N / 2> coded(const char (&digits)[N]) {

@@ -9,11 +9,11 @@ class fax_tone {
 public:
     explicit fax_tone(uint8_t media_type = 0);
 
-    size_t fill(std::span<uint8_t> frame); // all of it; nothing for a coder that it doesn't know
+    size_t fill(std::span<uint8_t> frame); // all of it; nothing for an unsupported codec
 
 private:
     struct phase {
-        byte_view block; // is repeated
+        byte_view block; // repeated
         size_t length = 0;
     };
 

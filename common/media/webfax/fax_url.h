@@ -1,4 +1,4 @@
-// The texts between the call logic and a fax channel. They look like URLs, but nothing in them is
+// Texts between the call layer and a fax channel. They look like URLs, but nothing in them is
 // encoded.
 #pragma once
 
@@ -10,14 +10,14 @@ namespace tarv_os {
 // One CHANNEL_CONTROL: a length, a type, and a part of a text.
 struct fax_text {
     std::string text;
-    bool more = false; // parts follow
+    bool more = false; // more parts follow
 
     static std::optional<fax_text> read(const packet& control); // none: it is empty
     static std::vector<channel_event_control> write(std::string_view text);
     static channel_event_control disconnect(std::string_view result); // in one message
 };
 
-std::string fax_progress_url(const fax_report& report); // also of a failure
+std::string fax_progress_url(const fax_report& report); // also for failures
 std::string fax_aborted_url(const char* cause, std::string_view description);
 std::string fax_error_url(const char* cause, std::string_view description);
 

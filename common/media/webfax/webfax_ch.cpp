@@ -43,11 +43,11 @@ void webfax_ch::serial_event(serial* sender, event& e) {
 
 // ---- With a signal processor
 
-// True: the event has been dealt with.
+// Returns true if the event was handled.
 bool webfax_ch::is_for_dsp(event& e) {
     if (auto* init = e.as<channel_event_init>();
         init && coder_bit(init->config.coder) & t38_coders) {
-        init->config.coder = coder::t38udp; // the call can do without it after all
+        init->config.coder = coder::t38udp; // the call supports T.38 after all
         t38_requested_ = true;
         dsp_.disconnect();
         set_peer(nullptr);
@@ -81,7 +81,7 @@ void webfax_ch::on_dsp_event(serial& sender, event& e) {
     }
 }
 
-// ---- From sound to fax
+// ---- From audio to fax
 
 void webfax_ch::channel_init(const coder_config& config) {
     constexpr uint32_t usual_packet_ms = 60;
@@ -106,7 +106,7 @@ void webfax_ch::channel_connect() {
     start();
 }
 
-// It is for the called side to ask for T.38.
+// The called side must request T.38.
 void webfax_ch::start() {
     const bool incoming = direction_ == fax_direction::incoming;
     if (state_ == state::audio && incoming && coder_)
@@ -129,7 +129,7 @@ void webfax_ch::request_t38() {
     send_bound(channel_event_init{{.coder = coder::t38udp}});
 }
 
-// The called side hasn't asked.
+// The called side hasn't requested T.38, so we do.
 void webfax_ch::on_connect_timer() {
     if (direction_ != fax_direction::outgoing || t38_requested_)
         return;

@@ -9,13 +9,13 @@
 
 namespace tarv_os {
 
-// The call logic names file and direction by CHANNEL_CONTROL, and hears of progress and of the end
-// ("DISC") in the same way. After CHANNEL_DISCONNECT the channel sends PH-DEACTIVATE, and the
-// module deletes it when SERIAL_CLOSE comes back.
+// The call layer sends the file name and direction in CHANNEL_CONTROL, and receives progress and
+// the end ("DISC") in the same way. After CHANNEL_DISCONNECT the channel sends PH-DEACTIVATE. The
+// module deletes it when SERIAL_CLOSE is received.
 class webfax_ch final : public jitter_buffer, channel_ctrl, t30_user, fax_document {
 public:
     MEM_CLASS(webfax_ch, "webfax_ch")
-    static constexpr int mips = 60; // which its maker has reserved, and it gives back
+    static constexpr int mips = 60; // reserved by its creator, and released by the channel
 
     webfax_ch(module_entity& module, file_provider& files, bool ecm_allowed, bool trace);
     ~webfax_ch() override;
@@ -42,13 +42,13 @@ private:
     void continue_close();
     void jb_closed() override;
 
-    // ---- Its sound, until it turns to fax (webfax_ch_audio.cpp)
+    // ---- Audio, until the fax starts (webfax_ch_audio.cpp)
     void configure_audio(uint16_t coder, uint32_t packet_ms);
     void pace_audio();
     size_t produce(std::span<uint8_t> room) override;
     void play_out(byte_view) override { trace("WEBFAX_CH: dsp xmit"); }
 
-    // ---- Its orders and reports (webfax_ch_control.cpp)
+    // ---- Commands and reports (webfax_ch_control.cpp)
     void channel_control(serial& sender, const packet& control) override;
     void parse_url(std::string_view url);
     void parse_argument(std::string_view argument);
@@ -70,11 +70,11 @@ private:
     state state_ = state::idle;
     uint16_t coder_ = coder::undefined;
     bool t38_requested_ = false;
-    bool has_started_ = false; // there is one fax in a call
+    bool has_started_ = false; // a call has only one fax
 
     serial_ref call_control_;
     std::string partial_url_;
-    std::string final_url_; // of a failure
+    std::string final_url_; // reports a failure when the channel hangs up
     std::string file_name_;
     fax_direction direction_ = fax_direction::unknown;
     bool ecm_allowed_;
@@ -84,7 +84,7 @@ private:
 
     struct audio {
         uint32_t packet_ms = 0;
-        uint32_t frames = 0; // in a packet; 0: there is no sound
+        uint32_t frames = 0; // per packet; 0: no audio
         size_t frame_bytes = 0;
         fax_tone tone;
         std::optional<uint32_t> sent_until; // a time stamp

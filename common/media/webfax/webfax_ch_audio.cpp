@@ -1,4 +1,4 @@
-// The calling tone, by which the far side knows that the call is a fax.
+// The calling tone, which tells the far side that the call is a fax.
 #include "common/media/webfax/webfax_ch.h"
 
 namespace tarv_os {
@@ -41,7 +41,7 @@ void webfax_ch::configure_audio(uint16_t coder, uint32_t packet_ms) {
     }
 }
 
-// After a long stall it doesn't try to catch up.
+// After a long stall, the missed audio is skipped.
 void webfax_ch::pace_audio() {
     constexpr uint32_t longest_stall = 4000;
     if (!audio_.frames || state_ >= state::closing)

@@ -1,4 +1,4 @@
-// What the call logic tells a fax channel, and what it hears from it.
+// Commands from the call layer to a fax channel, and reports back.
 #include "common/lib/str.h"
 #include "common/media/webfax/fax_url.h"
 #include "common/media/webfax/webfax_ch.h"
@@ -85,7 +85,7 @@ void webfax_ch::tell(std::string_view text) {
         send(call_control_, std::move(message));
 }
 
-// A failure is told when the far side has been bid farewell.
+// Failures are reported only after the procedure with the far side has ended.
 void webfax_ch::fax_progress(const fax_report& report) {
     if (report.status == fax_status::aborted || report.status == fax_status::error)
         final_url_ = fax_progress_url(report);
