@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Notes the words that start a sub-object, for the further instances of its PBX. False when the
-// owner is no PBX.
+// Records the command line of a sub-object, which further instances of its PBX will use. False if
+// the owner is no PBX.
 bool note_front_end(modular& owner, arguments args);
 
 // static front_end_handler<pbx_client> client_handler("pbx_client");

@@ -1,5 +1,5 @@
-// Things that users name: locations, groups, templates, booleans, mobilities. Each is made when it
-// is first named, defined or not, and lives until nobody names it any more.
+// Objects that users refer to by name: locations, groups, templates, booleans, mobilities. Each is
+// created when it is first named, defined or not, and lives until its last reference has gone.
 #pragma once
 
 #include <map>
@@ -22,7 +22,7 @@ public:
     named_table() = default;
     named_table(const named_table&) = delete;
 
-    named_ref<T> get(std::string_view name) { // a new one when there is none
+    named_ref<T> get(std::string_view name) { // creates a missing one
         const auto at = entries_->try_emplace(std::string(name)).first;
         if (at->second.object)
             return at->second.references.lock();
@@ -34,7 +34,7 @@ public:
         return made;
     }
 
-    T* find(std::string_view name) const { // null for none
+    T* find(std::string_view name) const { // null if none
         const auto found = entries_->find(name);
         return found == entries_->end() ? nullptr : found->second.object;
     }

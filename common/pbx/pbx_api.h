@@ -1,18 +1,19 @@
-// The PBX as its parts, its special objects and its user interfaces see it, and the map of this
-// folder. The PBX only owns its parts and hands them out; include the header of the one you use.
+// The interface of the PBX to its parts, its special objects and its user interfaces, and the map
+// of this folder. The PBX only owns its parts and gives access to them: include the header of the
+// part you use.
 //
-// The folders, the lowest first. Each includes only those before it, but for a few exceptions that
-// the test "rooms" lists; users/ and directory/ know each other.
+// The folders, the lowest layer first. Each includes only those before it, with a few exceptions
+// that the test "rooms" lists; users/ and directory/ know each other.
 //
 //   record/     what the directory stores of a user, as plain values, and the number filters
-//   settings/   what this PBX was given: options, modules, secrets (in admin/pbx_secrets.h)
+//   settings/   this PBX's options, modules and secrets (in admin/pbx_secrets.h)
 //   phone/      the settings of a user's phone, as a plain value
 //   forms/      what applications show on a phone's display
 //   appshare/   meetings for application sharing, at outside services
 //
-//   users/      the living users, their indexes, the number plan, locations and groups
+//   users/      the users in memory, their indexes, the number plan, locations and groups
 //   directory/  where their records are stored, and its copies at other PBXs
-//   registrar/  the VoIP interfaces, who may register on them, and the other PBXs
+//   registrar/  the VoIP interfaces, the registrations on them, and the other PBXs
 //   legs/       call legs (pbx_connector_api.h) and their intercepts
 //   routing/    where a call goes: diversions, forks, transfer, park, pickup, wake-up calls
 //   watch/      monitors of presence and calls, call completion, and instant messages
@@ -20,7 +21,7 @@
 //   trunk/      the object for a line to another network
 //   objects/    booleans, group indications, and the binding of further protocol stacks
 //   conference/ rooms that callers dial into, and their calls to the MCUs
-//   mobility/   mobile phones that ring beside a user's phones, and steer calls by their keys
+//   mobility/   mobile phones that ring along with a user's phones, and control calls by keys
 //
 //   admin/      the administrators' commands and pages, listings, import and export
 //   soap/, client/, websocket/   for applications, clients and browsers
@@ -29,8 +30,8 @@
 // A user's record changes only by being replaced: a change is written to the directory
 // (user_store), and what the directory then holds is applied (pbx_user::update).
 //
-// Any observer may end any leg, user or observer while it is told. What ends leaves all lists at
-// once, and is deleted when the running handler has returned (os/retire.h).
+// During a notification, an observer may end any leg, user or observer. An object that ends leaves
+// all lists at once, and is deleted when the running handler has returned (os/retire.h).
 #pragma once
 
 #include "common/lib/command_line.h"

@@ -1,7 +1,8 @@
-// What special objects and user interfaces implement to hear of users, calls, presence and chats.
+// Observers of users, calls, presence and chats, for special objects and user interfaces.
 //
-// An observer leaves its list by its own end. Most are told how things stand before the call that
-// adds them returns, and each may end itself, a leg or another observer in any of its operations.
+// An observer leaves its list when it is deleted. Most are notified of the present state before the
+// call that adds them returns. Each of their operations may end the observer itself, a leg or
+// another observer.
 #pragma once
 
 #include "common/lib/observer_list.h"
@@ -21,21 +22,21 @@ struct sig_event_setup;
 
 // ---- Users
 
-// For whoever keeps a pointer to a user: pbx_user::add_holder.
+// For objects that keep a pointer to a user: pbx_user::add_holder.
 class pbx_user_holder : public observer {
 public:
-    virtual void user_ends(pbx_user& user) = 0; // he is still whole; let go of him
+    virtual void user_ends(pbx_user& user) = 0; // still complete; drop the pointer
 
 protected:
     ~pbx_user_holder() = default;
 };
 
-// A user and those whom he watches through his groups: group_peers::add_user_info.
+// A user, and others whom the user watches through groups: group_peers::add_user_info.
 class pbx_user_info : public observer {
 public:
     enum class change : uint8_t { state, configuration }; // state: registrations, calls, presence
 
-    virtual void user_added(pbx_user* user) = 0; // null closes the first list
+    virtual void user_added(pbx_user* user) = 0; // null ends the first list
     virtual void user_changed(pbx_user& user, change what) = 0;
     virtual void user_removed(pbx_user& user) = 0;
 
@@ -46,8 +47,8 @@ protected:
 // pbx_user::add_config_info
 class pbx_user_config_info : public observer {
 public:
-    virtual void config_changed() = 0;  // his record, or that of one of his templates
-    virtual void unallowed_changed() {} // who watches him without rights
+    virtual void config_changed() = 0;  // the user's record, or that of a template
+    virtual void unallowed_changed() {} // those who watch the user without rights
 
 protected:
     ~pbx_user_config_info() = default;
@@ -96,7 +97,7 @@ protected:
 struct leg_start {
     sig_event_setup* setup = nullptr;
     std::vector<event>* facilities = nullptr;
-    bool to_endpoint = false; // the PBX has made it; else it is the endpoint's own call
+    bool to_endpoint = false; // a call from the PBX; else the endpoint's own call
 };
 
 // The legs of one user: user_calls::add_connector_info.
@@ -109,17 +110,17 @@ protected:
     ~pbx_connector_info() = default;
 };
 
-// The legs of a user and of those whom he watches through his groups: group_peers.
+// The legs of a user, and of others whom the user watches through groups: group_peers.
 class pbx_group_connector_info : public observer {
 public:
     virtual void group_connector_added(pbx_connector_api& leg, const leg_start& start) = 0;
-    virtual void group_connector_deleted(pbx_connector_api&) {} // it has ended, or is out of sight
+    virtual void group_connector_deleted(pbx_connector_api&) {} // it has ended or gone out of view
 
 protected:
     ~pbx_group_connector_info() = default;
 };
 
-// The calls that a user's transfers place: user_calls::add_transfering_info.
+// The legs that a user is transferring: user_calls::add_transfering_info.
 class pbx_transfering_info : public observer {
 public:
     virtual void transfer_added(pbx_connector_api& leg) = 0;
@@ -143,7 +144,7 @@ class pbx_presence_info {
 public:
     virtual void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) = 0;
     virtual void presence_flags(uint32_t /*rights*/) {}
-    // Cut down to the rights.
+    // Limited to what the rights allow.
     virtual void presence_update(const std::vector<fty_event_presence_notify>& entries) = 0;
 
 protected:
@@ -154,9 +155,9 @@ class pbx_dialog_info {
 public:
     virtual void monitor_state(const endpoint_addr& target, bool up, uint32_t rights) = 0;
     virtual void set_flags(uint32_t /*rights*/) {}
-    // Whether it wants to hear of a group's calls now; pbx_monitor::wish_changed when that changes.
+    // Whether it wants notifications of a group's calls. After a change: pbx_monitor::wish_changed.
     virtual bool wants_calls() const { return true; }
-    // All legs: it is for the observer to show no more of them than the rights allow.
+    // Gets all legs: the observer itself must show only what the rights allow.
     virtual void dialog_added(pbx_connector_api& leg, bool to_endpoint) = 0;
     virtual void dialog_deleted(pbx_connector_api& leg) = 0;
 
@@ -179,10 +180,10 @@ protected:
 
 enum class im_state : uint8_t { down, alerting, connected };
 
-// One who takes part in a session on the user's side.
+// An endpoint of a chat session on the user's side.
 class pbx_im_session_ep : public observer {
 public:
-    virtual void im_state_changed(pbx_im_session& session, im_state state) = 0; // down is the last
+    virtual void im_state_changed(pbx_im_session& session, im_state state) = 0; // ends with `down`
     virtual void im_recv(const fty_event_im_message& message) = 0;
 
 protected:

@@ -17,33 +17,33 @@ class pbx_gui_info;
 class pbx_user;
 struct sig_event_setup;
 
-// The logic of one special object. Its user owns it, and deletes it before his own end.
+// The logic of one special object. Its user owns it, and deletes it before the user itself ends.
 class pbx_pseudo_user {
 public:
     pbx_pseudo_user() = default;
     pbx_pseudo_user(const pbx_pseudo_user&) = delete;
     virtual ~pbx_pseudo_user() = default;
 
-    // A `pseudo` element that differs from the last. False: the object is deleted and made anew.
+    // Takes a changed `pseudo` element. False: the object is deleted and created again.
     virtual bool update_config(const xml_io&, xml_io::index /*pseudo*/) { return false; }
-    // Add to the `pseudo` element, which has its "type": what is stored, and how things stand.
+    // Add the stored settings or the present state to the `pseudo` element, which has its "type".
     virtual void config_xml(xml_io&, xml_io::index /*pseudo*/) const {}
     virtual void info_xml(xml_io&, xml_io::index /*pseudo*/) const {}
-    // What is stored of that which listings get from info_xml.
+    // Adds the stored part of what info_xml gives to listings.
     virtual void stored_lists_xml(xml_io&, xml_io::index /*pseudo*/) const {}
     virtual void release() {} // its user is about to be removed
 
     // Whether it is reached by every number that begins with its own, as a gateway is.
     virtual bool is_gateway() const { return false; }
 
-    // A call for the object. None leaves it to the core, which treats it as one for a user; false
-    // refuses it with the cause, unless the leg has got a peer.
+    // Handles a call to the object. None: the PBX treats it as a call to a user. False: it is
+    // refused with the cause, unless the leg has got a peer.
     virtual std::optional<bool> setup(pbx_user& /*caller*/, pbx_connector_api& /*leg*/,
                                       sig_event_setup&, std::vector<event>& /*facilities*/,
                                       cause_ie& /*cause*/) {
         return std::nullopt;
     }
-    virtual void adapt_connected_number(party_number&) const {} // that one of its devices gave
+    virtual void adapt_connected_number(party_number&) const {} // as sent by one of its devices
     // Whether a diverted call may be handed back to the line that brought it; adapts the numbers.
     virtual bool reroutes(party_number& /*called*/, party_number& /*diverting*/) const {
         return false;
@@ -58,23 +58,23 @@ public:
 // A type of special objects: a static object that registers itself.
 class pbx_pseudo_handler {
 public:
-    // What the administration's editor offers for objects of the type.
+    // What the administration's editor offers for objects of this type.
     struct traits {
         bool endpoint = true;
         bool sends_number = false;
         bool no_registrations = false;
         bool hides_devices = false;
-        const char* settings = nullptr; // those that count, as ".busy-out.cfnr."; null: all
+        const char* settings = nullptr; // that apply, as ".busy-out.cfnr."; null: all
     };
 
     pbx_pseudo_handler(const char* type, const char* text, traits common);
     pbx_pseudo_handler(const pbx_pseudo_handler&) = delete;
 
-    // Null refuses.
+    // Null if it refuses the configuration.
     virtual std::unique_ptr<pbx_pseudo_user> create(pbx_api& pbx, pbx_user& user, const xml_io& xml,
                                                     xml_io::index pseudo) const = 0;
-    // The `pseudo` element for the editor's options, whose values are URL-encoded; what is wrong
-    // with them goes into `error`.
+    // The `pseudo` element for the editor's options, whose values are URL-encoded. `error` gets
+    // what is wrong with them.
     virtual packet type_xml(arguments options, text& error) const;
     virtual void limits_xml(xml_io&, xml_io::index /*element*/) const {}
 

@@ -1,4 +1,4 @@
-// How the events and timeouts of the PBX's one serial find the object that they are for.
+// Dispatches the events and timeouts of the PBX's only serial to the objects that they are for.
 #pragma once
 
 #include "common/os/event.h"
@@ -10,8 +10,9 @@ namespace tarv_os {
 class pbx_api;
 class pbx_receivers;
 
-// Gives its context to the signalings, connections and timers that it makes for the PBX's
-// serial. What comes for it after its end is dropped.
+// Base of the objects that receive events through the PBX's serial. Its context identifies it in
+// the events of its signalings, connections and timers. Events that arrive after its end are
+// dropped.
 class pbx_receiver {
 public:
     explicit pbx_receiver(pbx_api& pbx);

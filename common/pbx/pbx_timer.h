@@ -9,12 +9,12 @@
 
 namespace tarv_os {
 
-// Scripts see each timer that is made, so this makes its own only when it is first started.
+// Scripts see each timer that is created, so this creates its own only at the first start.
 class pbx_timer final : private pbx_receiver {
 public:
     pbx_timer(pbx_api& pbx, std::function<void()> expired);
 
-    void start(uint32_t ticks); // again, when it is running
+    void start(uint32_t ticks); // restarts a running timer
     void stop();
     bool running() const { return running_; }
 

@@ -118,7 +118,7 @@ static const char* change_command(const admin_request& request) {
     return admin_reply::unknown_tag;
 }
 
-// ---- A message to an endpoint, whose answer is the reply
+// ---- Messages to endpoints
 
 static const char* client_command(pbx_api& pbx, soap_http_session& session,
                                   xml_body_element client) {
@@ -133,7 +133,7 @@ static const char* client_command(pbx_api& pbx, soap_http_session& session,
         return admin_reply::parameters_missing;
 
     for (pbx_registration* registration : user->registrations().all()) {
-        if (registration->from() != pbx_registration::origin::endpoint || // has no way to answer
+        if (registration->from() != pbx_registration::origin::endpoint || // can't answer
             (addr && str::to_ip(addr).address != registration->endpoint().addr))
             continue;
         registration->await_answer(session);

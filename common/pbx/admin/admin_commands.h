@@ -11,11 +11,11 @@
 //
 //   pbx_admin.h      the web administration: logins, and the commands of its pages
 //   admin_session.h  one administrator's session, where commands are added
-//   dynamic_pbxs.h   further PBXs, which administrators add
+//   dynamic_pbxs.h   further PBXs that administrators add
 //   transfer/        import and export of objects
-//   editors/         the forms by which he changes objects, their lists, and the PBX's settings
+//   editors/         forms that change objects, their lists and the PBX's settings
 //
-// Each change is one write to the directory. The PBX's objects follow when it is read again.
+// Each change is one write to the directory. The PBX updates its objects when it reads them back.
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -25,7 +25,7 @@ namespace tarv_os {
 class pbx_api;
 class soap_http_session;
 
-// Null when the reply follows through the session.
+// Returns the reply, or null if the session sends it later.
 const char* admin_command(pbx_api& pbx, soap_http_session& session, const xml_io& command,
                           packet request);
 

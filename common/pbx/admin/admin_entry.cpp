@@ -10,7 +10,7 @@ admin_record next_admin_record(pbx_api& pbx) {
     admin_record record = pbx.store().latest_admin();
     record.secrets = pbx.secrets().seal(record.secrets);
 
-    // Filters that are only named so far are stored too, but not one whose deletion is under way.
+    // Include filters that are only referenced by name so far, but none that is being deleted.
     for (const filter_record& filter : pbx.filters().records()) {
         const auto has_it = [&](const admin_record& entry) {
             return std::ranges::count(entry.filters, filter.name, &filter_record::name);

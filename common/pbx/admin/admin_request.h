@@ -1,4 +1,4 @@
-// What the handlers of the administration's commands share.
+// Shared by the handlers of administration commands.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -24,14 +24,14 @@ constexpr const char* parameters_missing = "<error title=\"parameters missing\"/
 
 enum class admin_verb : uint8_t { add, del, modify, add_attrib, del_attrib };
 
-// A command of an administrator that changes an object; valid while it is handled.
+// An administrator's command that changes an object. Valid only while it is handled.
 struct admin_request {
     pbx_api& pbx;
     soap_http_session& session;
     admin_verb verb;
     xml_body_element object;
 
-    // The session gets the directory's answer.
+    // Writes to the directory. The session receives the result.
     const char* write(directory_write what) const;
 };
 

@@ -133,7 +133,7 @@ void pbx_admin_session::logout() {
         end();
 }
 
-// ---- How pages with an object begin
+// ---- Start of pages that show an object
 
 std::string rights_attributes(const admin_rights& rights) {
     std::string attributes;

@@ -1,4 +1,4 @@
-// A session of the PBX's administration, and how its commands are added:
+// A session of the web administration, and how to add a command:
 //
 //     static const pbx_admin_command submit_host("submit-host", allowed_to::full_admins,
 //                                                [](const admin_line& line) {
@@ -6,8 +6,8 @@
 //         return error ? answer_with(error) : packet();
 //     });
 //
-// A command answers with XML, or with none when its answer comes later. The values among its words
-// are URL-encoded: str::args_next(line.words, index, keywords, str::args_form::url_decoded).
+// A command returns XML, or packet() if its answer comes later. Its option values are URL-encoded:
+// str::args_next(line.words, index, keywords, str::args_form::url_decoded).
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -22,26 +22,26 @@ namespace tarv_os {
 class pbx_admin;
 class pbx_admin_session;
 
-// Which sessions may run a command. To the others its answer is empty, and of the two kinds of
-// editors "Insufficient Rights".
+// Which sessions may run a command. Other sessions get an empty answer, or "Insufficient Rights" if
+// the command needs list_editors or object_editors.
 enum class allowed_to : uint8_t {
     everybody,
     list_editors,   // all levels but "view"
-    object_editors, // nor "cf-grp"
-    global_editors, // "full", and "all-objects" where that isn't confined to a node or a PBX
+    object_editors, // all levels but "view" and "cf-grp"
+    global_editors, // "full", and "all-objects" unless restricted to a node or a PBX
     full_admins,
 };
 
 struct admin_line {
     pbx_admin_session& session;
     serial& requester;
-    arguments words; // from the command's own on
+    arguments words; // starting with the command itself
 
     pbx_api& pbx() const;
     std::optional<std::string> value(const char* option) const; // decoded; none without the option
 };
 
-// A static object that registers itself under the command's word.
+// A static object that registers a command under its name.
 class pbx_admin_command {
 public:
     using handler = packet (*)(const admin_line& line);
@@ -56,14 +56,14 @@ public:
 
 private:
     const char* word_;
-    const pbx_admin_command* next_; // the one registered before
+    const pbx_admin_command* next_; // the command registered before this one
 };
 
 constexpr const char* change_is_pending = "LDAP operation pending";
 constexpr const char* change_has_failed = "LDAP error";
 
-// As the requester of changes it has the administrator's rights(). Commands without a login run in
-// a session that has all.
+// Requests changes with the administrator's rights(). Commands without a login, from
+// pbx_admin::path_cmd(), run in a session with all rights.
 class pbx_admin_session final : public modular_session, public object_update_pending {
 public:
     MEM_CLASS(pbx_admin_session, "pbx_admin_session")
@@ -72,20 +72,20 @@ public:
 
     pbx_admin& admin() const { return admin_; }
     pbx_api& pbx() const;
-    const text& login_cn() const { return login_cn_; } // the user's, or else the login name
+    const text& login_cn() const { return login_cn_; } // the user's cn, or else the login name
     with_secrets sees_secrets() const;
     admin_transfers& transfers() { return transfers_; }
 
     packet run(serial& requester, arguments words);
 
-    // Starts a change, of which a session has one at a time. Null: it has started, and with its end
-    // the requester gets what `answer` makes of that. Otherwise the reason why it hasn't.
+    // Starts a change; a session has only one at a time. Returns null if it has started: the
+    // requester then receives what `answer` makes of the result. Otherwise returns an error text.
     using start_change = std::function<const char*(object_update_pending& pending)>;
     const char* change(const admin_line& line, const start_change& start,
                        held_answer::maker answer);
     bool is_changing() const { return change_.held(); }
 
-    // ---- As a session of the module
+    // ---- Session interface
     packet cmd(packet command) override;
     void cmd_end() override;
     upload_answer data(serial& requester, packet piece, bool last) override;
@@ -102,10 +102,11 @@ private:
     admin_transfers transfers_{*this};
 };
 
-// ---- How pages with an object begin
+// ---- Start of pages that show an object
 
-// ' admin="all-objects" admin-node="north"' for the <show> element; nothing without a user.
+// Attributes for the <show> element, as in ' admin="all-objects" admin-node="north"'. Empty for a
+// session without a user.
 std::string rights_attributes(const admin_rights& rights);
-void put_local_attributes(packet& page); // the attributes that the replicated directory adds
+void put_local_attributes(packet& page); // the attributes added by directory replication
 
 } // namespace tarv_os

@@ -1,4 +1,5 @@
-// <user> in a command: the administrator's values go into the entry as he gives them.
+// The <user> element of a command. Its values go into the directory entry as given; only the
+// password is encrypted.
 #include "common/pbx/admin/admin_request.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/admin/user_element.h"
@@ -44,7 +45,7 @@ private:
     const admin_request& request_;
     const xml_body_element element_;
     const std::string cn_;
-    const pbx_user* of_guid_ = nullptr; // the user who gets the name
+    const pbx_user* of_guid_ = nullptr; // has the given guid, and is renamed to cn_
     bool has_settings_ = false;
     ldap_mods mods_;
 };
@@ -73,7 +74,7 @@ bool user_command::takes_attributes() const {
     return request_.verb == admin_verb::add || request_.verb == admin_verb::modify;
 }
 
-// False for a guid that is none, or that of a reserved object.
+// False if the guid is malformed or belongs to a reserved object.
 bool user_command::read_attributes() {
     const auto& known = user_record::attribute_names();
     for (const auto& [name, value] : element_.attributes()) {
@@ -128,8 +129,8 @@ const user_record* user_command::existing() const {
     return of_guid_ ? &store.latest(*of_guid_) : store.latest(cn_);
 }
 
-// What the entry will hold, for a change that comes before it has been read again. None where the
-// directory is expected to refuse.
+// The entry after this command, for changes that arrive before it has been read back. None if the
+// entry is deleted or the directory should refuse the command.
 std::optional<user_record> user_command::outcome() const {
     const user_record* before = existing();
     ldap_entry entry;

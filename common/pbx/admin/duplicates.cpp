@@ -10,7 +10,8 @@
 namespace tarv_os {
 namespace {
 
-// What nobody has in force may be on its way to somebody.
+// All objects but own_cn. Where no object holds a number or name yet, a pending change may be
+// assigning it: see promised().
 class other_objects {
 public:
     other_objects(pbx_api& pbx, const std::string& own_cn) : pbx_(pbx), own_cn_(own_cn) {}
@@ -89,7 +90,7 @@ bool shares_ids(pbx_api& pbx, const std::string& own_cn, const user_record& reco
 void confirm_holders(pbx_api& pbx, const user_record& newcomer) {
     const user_table& users = pbx.users();
     std::vector<pbx_user*> holders{holder_of_number(pbx, newcomer)};
-    const auto add_holders_of = [&](const std::string& name) { // a phone's may be a user's
+    const auto add_holders_of = [&](const std::string& name) { // devices and users share names
         holders.push_back(users.find_user_by_h323(name));
         holders.push_back(users.find_user_by_device(name));
     };

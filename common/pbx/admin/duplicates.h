@@ -1,4 +1,4 @@
-// Each number and name belongs to one object, from when a change gives it to him.
+// Keeps numbers and names unique. An object owns one from the moment a change assigns it.
 #pragma once
 
 #include "common/pbx/record/object_update.h"
@@ -7,13 +7,14 @@ namespace tarv_os {
 
 class pbx_api;
 
-// An error text when the record has something that another object has or gets; else null. Only what
-// the change sets is checked, so that a clash which came from elsewhere blocks no other change.
+// Returns an error text if another object has, or is being given, a number or name of the record;
+// else null. Checks only what the update sets, so that an existing clash doesn't block other
+// changes.
 const char* find_duplicate(pbx_api& pbx, const std::string& own_cn, const pbx_object_update& update,
                            const user_record& record);
-// Whether any of its numbers and names is another's, too.
+// Whether another object has any of the record's numbers or names.
 bool shares_ids(pbx_api& pbx, const std::string& own_cn, const user_record& record);
-// Who has in force what a newcomer wants came before him, though he may once have had to yield.
+// An object that already holds a number or name of the newcomer keeps it: clears its `yields` flag.
 void confirm_holders(pbx_api& pbx, const user_record& newcomer);
 
 } // namespace tarv_os

@@ -13,7 +13,7 @@ namespace tarv_os {
 
 // ---- The variables
 
-// The first whose whole key begins with the prefix and sorts behind the last one.
+// The first variable after `last` whose full key starts with the prefix.
 static std::optional<vars_record> next_variable(const std::string& prefix,
                                                 const std::string& last) {
     auto found = the_vars ? the_vars->read_next_left(last.c_str(), nullptr) : std::nullopt;
@@ -35,7 +35,7 @@ struct dynamic_pbx {
     std::string options;
 };
 
-// The whole key of the variable that has the options of an instance.
+// Full key of the variable that holds an instance's options.
 static std::string options_key(std::string_view parent, const std::string& instance) {
     return lib_string("%s/%s", parent, instance);
 }
@@ -59,7 +59,7 @@ static std::string start_line(pbx_api& pbx, const std::string& instance,
     return pbx.instances().dyn_start_format(instance) + " " + options;
 }
 
-// A line of the configuration without the "start" or "cmd" in front.
+// Runs a configuration line without its leading "start" or "cmd".
 template <class Run>
 static void run_line(std::string line, Run run) {
     const command_words cut = lib_tokenize(line.data(), max_option_words);
@@ -111,7 +111,7 @@ const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_vi
         return fault;
     const char* name = parent.module().instance_name();
     const std::string instance = lib_string("%s-%s", name, id), key = options_key(name, instance);
-    if (is_switched_on(instance)) // it would lose its options
+    if (is_switched_on(instance)) // else it would lose its options
         return "Id already in use";
     if (!the_vars)
         return nullptr;
@@ -125,7 +125,7 @@ void delete_dynamic_pbx(pbx_api& parent, std::string_view id) {
     const char* name = parent.module().instance_name();
     const std::string instance = lib_string("%s-%s", name, id);
     if (id.empty() || fault_of_id(id) || !the_vars || the_vars->read(instance.c_str(), "STATE"))
-        return; // while it runs, the variable "STATE" is there
+        return; // the variable "STATE" exists while the PBX runs
     the_vars->remove(options_key(name, instance).c_str(), nullptr);
     for_each_variable(instance + "/",
                       [](const vars_record& own) { the_vars->remove(own.name.c_str(), nullptr); });
@@ -176,9 +176,9 @@ static const pbx_admin_command
         return page_with_dynamic_pbxs(line.pbx(), nullptr);
     });
 
-// ---- Their options
+// ---- Options
 
-// Options, each with its values.
+// Splits words into options, each followed by its values.
 static std::vector<arguments> option_groups(arguments words) {
     std::vector<arguments> groups;
     while (!words.empty()) {
@@ -190,7 +190,7 @@ static std::vector<arguments> option_groups(arguments words) {
     return groups;
 }
 
-// "add PBX0-1 /x 1" or "rem PBX0-1 /x", to the options that are stored.
+// Applies "add PBX0-1 /x 1" or "rem PBX0-1 /x" to the stored options.
 static std::string changed_options(std::string stored, arguments line) {
     const command_words cut = lib_tokenize(stored.data(), max_option_words);
     const std::vector<arguments> given = option_groups(line.subspan(2));

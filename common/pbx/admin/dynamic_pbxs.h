@@ -1,5 +1,5 @@
-// Further PBXs, which administrators add to a PBX while it runs. That of the id "north" is the
-// module instance "PBX0-north", and its options are the variable "PBX0/PBX0-north".
+// Further PBXs that administrators add at run time. The PBX with the id "north" is the module
+// instance "PBX0-north"; the variable "PBX0/PBX0-north" holds its options.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -11,14 +11,14 @@ class serial;
 struct module_event_config;
 
 void start_dynamic_pbxs(pbx_api& parent);
-void trace_dynamic_pbxs(pbx_api& parent); // as that one is traced now
+void trace_dynamic_pbxs(pbx_api& parent); // with the parent's current setting
 
-// Null, or what is wrong with the id.
+// Returns null, or an error text.
 const char* add_dynamic_pbx(pbx_api& parent, std::string_view id, std::string_view system_name);
-void delete_dynamic_pbx(pbx_api& parent, std::string_view id); // with all that it has stored
-void xml_dynamic_pbxs(packet& out, pbx_api& parent);           // a <dyn> for each
+void delete_dynamic_pbx(pbx_api& parent, std::string_view id); // with all its stored data
+void xml_dynamic_pbxs(packet& out, pbx_api& parent);           // one <dyn> each
 
-// A line of such a PBX for its options; `admin` is its administration.
+// Applies a configuration line to the options of such a PBX. `admin` is its administration.
 void store_dynamic_options(pbx_api& own, serial& admin, serial* sender,
                            const module_event_config& e);
 

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Of a tag up to a quote.
+// `tag` is the text of a tag up to a quote.
 static bool names_password(std::string_view tag) {
     tag = str::trim(tag);
     if (!tag.ends_with('='))

@@ -1,4 +1,4 @@
-// What stands for passwords where they are not to be seen.
+// Hides passwords in listings and logs.
 #pragma once
 
 #include <string>
@@ -6,9 +6,9 @@
 
 namespace tarv_os {
 
-constexpr std::string_view hidden_password = "********"; // shown for one, and given to keep it
+constexpr std::string_view hidden_password = "********"; // shown; submitting it keeps the password
 
-// XML in which it is the value of each attribute whose name ends in "pw", "pwd" or "pwdx".
+// The XML with this text as the value of each attribute whose name ends in "pw", "pwd" or "pwdx".
 std::string without_passwords(std::string xml);
 
 } // namespace tarv_os

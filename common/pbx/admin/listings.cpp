@@ -155,7 +155,7 @@ void xml_access_pwd(packet& out, pbx_api& pbx) {
     append_access(out, "access-pwd", pbx.store().admin().access.with_password);
 }
 
-// ---- What editors offer to choose from
+// ---- Choices for editors
 
 static const char* reason_name(bool_reason reason) {
     switch (reason) {

@@ -23,8 +23,8 @@ void xml_user_by_guid(packet& out, pbx_api& pbx, const guid& id, std::string_vie
 
 struct user_search {
     std::string_view text;     // the beginning of a name, or digits as dialled in the root
-    std::string_view location; // where given, only its users
-    std::string_view group;    // and of these only the members
+    std::string_view location; // if given, only users of this location
+    std::string_view group;    // if given, only members of this group
     std::string_view sort;
 };
 void xml_search(packet& out, pbx_api& pbx, const user_search& search, with_secrets secrets);
@@ -34,23 +34,24 @@ void xml_node_users(packet& out, pbx_api& pbx, std::string_view node, with_secre
 
 void xml_regs(packet& out, pbx_api& pbx, std::string_view cn, std::string_view sort,
               with_secrets secrets);
-void xml_unknown(packet& out, pbx_api& pbx);                   // who has registered without a user
-void xml_reg_texts(packet& out, pbx_api& pbx, const guid& id); // that user's diversions
+void xml_unknown(packet& out, pbx_api& pbx); // registrations without a user object
+void xml_reg_texts(packet& out, pbx_api& pbx, const guid& id); // the user's diversions
 
-// ---- Calls, one for each leg: call_listings.cpp
+// ---- Calls, one element per leg: call_listings.cpp
 
 namespace call_listing {
 enum : uint32_t { ordinary_only = 1, with_media_only = 2 };
 }
 void xml_calls(packet& out, pbx_api& pbx, uint32_t flags = 0);
-// With the id of its conference the call is released too; that is the result.
+// Lists the call of that leg. If `conference` is the call's conference id, also releases the call
+// and returns true.
 bool xml_call(packet& out, pbx_api& pbx, uint32_t leg_id, const guid* conference = nullptr);
 
-// ---- The rest
+// ---- Other listings
 
 void xml_locs(packet& out, pbx_api& pbx, std::string_view name = {}); // ".": the local one
-void xml_loc_tree(packet& out, pbx_api& pbx); // each within the node that it hangs under
-void xml_loc_groups(packet& out, pbx_api& pbx, std::string_view location); // none: the local one
+void xml_loc_tree(packet& out, pbx_api& pbx); // each inside the location above it
+void xml_loc_groups(packet& out, pbx_api& pbx, std::string_view location); // empty: the local one
 void xml_admin(packet& out, pbx_api& pbx);
 void xml_filters(packet& out, pbx_api& pbx, std::string_view name = {});
 void xml_bools(packet& out, pbx_api& pbx, std::string_view name = {});
@@ -60,7 +61,7 @@ void xml_access_pwd(packet& out, pbx_api& pbx);
 void xml_voip(packet& out, pbx_api& pbx);
 void xml_reg_parms(packet& out, pbx_api& pbx);
 void xml_ctrl(packet& out, pbx_api& pbx);         // the SOAP sessions
-void xml_session_info(packet& out, pbx_api& pbx); // those of the clients
+void xml_session_info(packet& out, pbx_api& pbx); // the client sessions
 void xml_pseudo_types(packet& out);
 void xml_activities(packet& out);
 void xml_presence(packet& out);

@@ -53,7 +53,7 @@ bool may_touch(pbx_api& pbx, const admin_rights& rights, const user_record& obje
 
 bool may_set(admin_level level, const pbx_object_update& update, const user_record* object) {
     using enum admin_level;
-    // With the password of a mightier administrator he could become that one.
+    // Setting the password of an administrator with more rights would give access to those rights.
     const bool takes_over = update.pwd && object && object->admin != none && object->admin < level;
     if (level > full && (update.admin || update.admin_node || update.admin_pbx || takes_over))
         return false;
@@ -78,8 +78,8 @@ private:
 
     pbx_api& pbx_;
     const pbx_object_update& update_;
-    const user_record* before_ = nullptr; // as it was written last; null for a new object
-    std::string own_cn_;                  // under which the PBX knows it now
+    const user_record* before_ = nullptr; // as last written; null for a new object
+    std::string own_cn_;                  // its current name in the PBX
     enum class found_by : uint8_t { reference, guid, cn } found_by_ = found_by::reference;
     user_record record_;
 };
@@ -93,7 +93,7 @@ const char* modification::prepare(const admin_rights& rights) {
     if (before_)
         record_ = *before_;
     update_.apply_to(record_, inherited_settings(record_, finder_of(pbx_.templates())));
-    if (before_ && found_by_ == found_by::cn) // he may be on his way to another name
+    if (before_ && found_by_ == found_by::cn) // a rename may be pending
         record_.cn = before_->cn;
 
     if (const char* error = check_name())

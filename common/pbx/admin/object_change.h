@@ -1,7 +1,7 @@
-// How forms, clients and special objects change the objects of the PBX.
+// Changes to PBX objects, for forms, clients and special objects.
 //
-// Each function gives null when the change has gone to the directory; the requester, if there is
-// one, then hears how it ended. Otherwise it gives the reason, and nothing has changed.
+// Each function returns null once the change has been sent to the directory; the requester, if any,
+// is then notified of the result. Otherwise it returns an error text, and nothing has changed.
 #pragma once
 
 #include "common/pbx/record/object_update.h"
@@ -14,13 +14,13 @@ class pbx_api;
 
 struct admin_rights {
     admin_level level = admin_level::none; // none: the system itself, which may do everything
-    std::string node;                      // where given, only the objects there
+    std::string node;                      // if set, only objects of this node
     std::string location;
 
     static admin_rights of(const user_record& administrator);
 };
 
-// Who asks for a change. It may end before the answer.
+// The requester of a change. It may be deleted before the change ends.
 class object_update_pending {
 public:
     explicit object_update_pending(admin_rights rights = {}) : rights_(std::move(rights)) {}
@@ -31,9 +31,9 @@ public:
     void set_rights(admin_rights rights) { rights_ = std::move(rights); }
     bool is_pending() const { return *under_way_; }
 
-    virtual void update_done(bool /*ok*/) {} // the PBX's objects have followed
+    virtual void update_done(bool /*ok*/) {} // called once the PBX's objects are updated
 
-    // What the end of a change that begins now is to call; for a requester or for none.
+    // Callback for the end of a change that starts now. The requester may be null.
     static std::function<void(bool)> completion(object_update_pending* requester);
 
 private:
@@ -41,7 +41,7 @@ private:
     const std::shared_ptr<unsigned> under_way_ = std::make_shared<unsigned>(0);
 };
 
-bool is_open_for_changes(pbx_api& pbx); // it has its directory, and knows what that holds
+bool is_open_for_changes(pbx_api& pbx); // the directory is connected and has been read
 constexpr const char* pbx_not_started = "PBX not started";
 constexpr const char* pbx_password_not_set = "PBX password not set";
 
@@ -49,7 +49,8 @@ const char* object_modify(pbx_api& pbx, object_update_pending* requester,
                           const pbx_object_update& update);
 const char* object_delete(pbx_api& pbx, object_update_pending* requester, const guid& object);
 
-// Writes a <user> of an export, "_ADMIN_" too, in place of the object of its guid or its name.
+// Writes a <user> element of an export, including "_ADMIN_". Replaces the object with its guid or
+// name.
 const char* import_object(pbx_api& pbx, xml_body_element element);
 
 } // namespace tarv_os

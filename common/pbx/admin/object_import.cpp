@@ -28,7 +28,7 @@ static void import_admin_entry(pbx_api& pbx, xml_body_element element) {
     pbx.store().write(std::move(write));
 }
 
-// All but his password.
+// Reads all but the password.
 static user_record read_exported_user(xml_body_element element) {
     ldap_entry entry;
     for (const std::string& name : user_record::attribute_names())
@@ -42,7 +42,7 @@ static user_record read_exported_user(xml_body_element element) {
     for (const xml_body_element child : element.children())
         record.read_child(child, child.source());
 
-    // An export shows what the PBX finds out by itself, too.
+    // An export also contains values that the PBX derives itself. Leave them out.
     if (!record.no_dev)
         std::erase(record.devices, device_record{.hw = record.h323});
     for (presence_record& each : record.presence)
@@ -84,15 +84,15 @@ const char* import_object(pbx_api& pbx, xml_body_element element) {
 
     if (before && str::contains(record.phone, hidden_password))
         record.phone = before->phone;
-    if (before) { // which no export shows
+    if (before) { // these aren't exported
         record.rep = before->rep;
         record.phys = before->phys;
         record.other_attributes = before->other_attributes;
         if (std::erase(record.devices, device_record{.hw = before->hw_id}))
             record.hw_id = before->hw_id;
     }
-    // Who has the number keeps it. An export may give numbers back to whom others had them from, so
-    // the object is taken all the same.
+    // An object that already holds the number keeps it. Import this one all the same: the export
+    // may give the holder another number later.
     record.yields = shares_ids(pbx, of_guid ? of_guid->cn() : record.cn, record);
     if (record.yields)
         confirm_holders(pbx, record);

@@ -1,4 +1,4 @@
-// The web administration's commands that look something up.
+// Lookup commands of the web administration.
 #include "common/pbx/admin/listings.h"
 #include "common/pbx/admin/pbx_admin.h"
 #include "common/pbx/admin/pbx_secrets.h"
@@ -63,7 +63,7 @@ static const pbx_admin_command
         return page;
     });
 
-// What the frame around the pages shows, and the menu, which is a file.
+// Contents of the frame around the pages. The menu comes from a file.
 static packet page_frame(const admin_line& line) {
     pbx_api& pbx = line.pbx();
     const auto word = [&](const char* option) {

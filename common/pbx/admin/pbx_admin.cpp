@@ -39,7 +39,7 @@ void pbx_admin::serial_event(serial* sender, event& e) {
 
 void pbx_admin::on_start(pbx_admin_event_start&, serial*) {
     if (pbx_.settings().is_dyn_instance)
-        pbx_.links().admin = this; // its form is stored here
+        pbx_.links().admin = this; // stores the options set in its form
     else
         start_dynamic_pbxs(pbx_);
 }
@@ -50,7 +50,7 @@ void pbx_admin::on_config(module_event_config& e, serial* sender) {
 
 // ---- Logins
 
-// Every administrator of the PBX gets in, and nobody else.
+// Only the PBX's administrators may log in.
 modular_account pbx_admin::lookup(const char* user, bool create_session, uint8_t level) {
     modular_account account = modular_entity::owner().lookup(user, create_session, level);
     const pbx_user* administrator = pbx_.users().find_user_by_cn(account.name);
@@ -70,7 +70,7 @@ modular_session* pbx_admin::login(modular_login& login) {
     }
     if (!login.admin)
         return nullptr;
-    if (login.level != 0) // it may only look
+    if (login.level != 0) // read-only login
         rights.level = admin_level::view;
     return &modular_entity::owner().add_session(std::make_unique<pbx_admin_session>(
         *this, std::move(rights), login.account ? login.account : login.user));

@@ -31,8 +31,8 @@ private:
 
     pbx_api& pbx_;
     text login_page_ = "login.xml";
-    const std::unique_ptr<pbx_admin_session> without_login_; // for commands that come directly
-    bool traces_others_ = false;                             // as the further PBXs have last heard
+    const std::unique_ptr<pbx_admin_session> without_login_; // for path_cmd()
+    bool traces_others_ = false; // trace setting last sent to the further PBXs
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// What the administration has the Kerberos service of a PBX do. Each is false when there is none.
+// Requests to the PBX's Kerberos service. Each returns false if there is none.
 #pragma once
 
 #include <cstdint>
@@ -8,14 +8,14 @@ namespace tarv_os {
 
 class pbx_api;
 
-// What the users of a trusted realm may do here.
+// Rights of a trusted realm's users here.
 struct kerberos_trust {
     uint32_t auth = 0;
     uint32_t admin = 0;
     uint32_t viewer = 0;
 };
 
-// An empty password leaves the realm's as it is.
+// An empty password keeps the realm's current one.
 bool kerberos_update(pbx_api& pbx, std::string_view realm, std::string_view password,
                      const kerberos_trust& trust);
 bool kerberos_delete_realm(pbx_api& pbx, std::string_view realm);

@@ -57,7 +57,7 @@ std::optional<std::string> pbx_secrets::decipher(const stored_password& stored) 
     return std::string(password);
 }
 
-// ---- The PBX's own
+// ---- The PBX's own secrets
 
 void pbx_secrets::follow(const stored_secrets& stored) {
     if (stored.pwd && stored.key) {
@@ -66,7 +66,7 @@ void pbx_secrets::follow(const stored_secrets& stored) {
         if (key_ && under_key(*stored.key, password) == *key_) {
             password_ = password;
         } else if (password_ && open(stored, *password_)) {
-            mark_synchronised(); // another PBX's entry, as a slave gets it from its master
+            mark_synchronised(); // the entry of another PBX, which a slave got from its master
         } else if (key_ || password_) {
             forget();
         }

@@ -1,8 +1,8 @@
-// The PBX's password PWD, and the random KEY under which the passwords of its users are stored.
+// The PBX's password (PWD), and the random KEY that encrypts its users' passwords.
 //
-// The directory holds each enciphered under the other, so whoever knows the password finds the key,
-// and a new password leaves the users' as they are. The device keeps both in its variables, where a
-// DECT system may have put them first.
+// The directory holds each encrypted under the other: the password opens the key, and a new
+// password leaves the users' passwords valid. The device keeps both in its variables, where a DECT
+// system may have stored them first.
 #pragma once
 
 #include "common/os/event.h"
@@ -17,34 +17,35 @@ class pbx_api;
 
 class pbx_secrets {
 public:
-    // Of the PBX it needs only what stands for the module, and its links. Tells when the password
-    // has changed.
+    // Uses only module(), own_serial() and links() of the PBX. Calls `changed` when the password
+    // changes.
     pbx_secrets(pbx_api& pbx, std::function<void()> changed);
 
-    // Of the notices that the variables have changed, which come to the module.
+    // Context of the change notices from the variables, which the module receives.
     static constexpr context_t notices = 1000;
     void on_notice();
 
     bool has_key() const { return key_.has_value(); }
     bool has_password() const { return password_.has_value(); }
     bool has_kerberos_password() const { return kerberos_password_.has_value(); }
-    text password() const; // for other PBXs; none without one
+    text password() const; // for other PBXs; empty if not set
 
-    // The passwords of users, of which 23 characters count. None without the key, and for one that
-    // was stored under another.
+    // Users' passwords, of which only the first 23 characters count. None without the key, or if
+    // the password was stored under another key.
     std::optional<stored_password> encipher(std::string_view password) const;
     std::optional<std::string> decipher(const stored_password& stored) const;
 
-    // Takes what the directory holds now. Secrets that don't belong to it are forgotten.
+    // Adopts the secrets that the directory holds now. Forgets ours if they don't match.
     void follow(const stored_secrets& stored);
 
-    // For a PBX without a key. Of a password 15 characters count.
+    // For a PBX without a key. Only the first 15 characters of the password count.
     void create(std::string_view password);
-    bool open(const stored_secrets& stored, std::string_view password); // false: it is wrong
+    bool open(const stored_secrets& stored, std::string_view password); // false: wrong password
     void mark_synchronised() const;
 
-    // What to store in place of `stored`, with new passwords where they are given. An empty one
-    // removes that of the Kerberos administrator. They count from when the entry is read again.
+    // Returns the secrets to store instead of `stored`, with the new passwords that are given. An
+    // empty Kerberos password removes the present one. They take effect when the entry is read
+    // back.
     stored_secrets seal(stored_secrets stored, std::optional<std::string_view> password = {},
                         std::optional<std::string_view> kerberos_password = {}) const;
 

@@ -26,7 +26,8 @@ static pbx_user* named_user(const admin_line& line) {
 constexpr const char* call_placed = "15";
 constexpr const char* call_refused = "1";
 
-// His mobile is to dial the number when it calls next; without a hardware id each of them.
+// Makes the user's mobile dial the number when it next calls in. Without a hardware id, all of the
+// user's mobiles do so.
 static void preset_call(pbx_user& user, const std::optional<std::string>& hw,
                         const party_number& number) {
     for (pbx_fork& fork : user.forks().all())

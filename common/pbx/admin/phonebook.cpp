@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Visits each user who isn't hidden, with the digits that reach him from the node.
+// Visits each user that isn't hidden, with the digits to dial from the node.
 template <class Visit>
 static void each_listed_user(pbx_api& pbx, const pbx_location* node, Visit visit) {
     const number_plan& numbers = pbx.numbers();
@@ -51,7 +51,7 @@ static void write_plain_book(xml_body_node book, pbx_api& pbx, const pbx_locatio
 packet xml_phonebook(pbx_api& pbx, arguments options) {
     const std::string_view name = str::view(str::args_value(options, "/node"));
     const pbx_location* node = pbx.numbers().locations().find(name);
-    if (!node) // a browser sends it so
+    if (!node) // browsers send it URL-encoded
         node = pbx.numbers().locations().find(str::url_decode(name));
     packet out("<?xml version=\"1.0\" encoding=\"utf-8\" standalone=\"yes\"?>");
     if (text(str::args_value(options, "/type")) == "gsm")

@@ -8,7 +8,7 @@ namespace tarv_os {
 
 class pbx_api;
 
-// "/node NAME": the numbers as they are dialled there. "/type gsm": as settings of a GSM gateway.
+// "/node NAME": numbers as dialled from that node. "/type gsm": in the format of a GSM gateway.
 packet xml_phonebook(pbx_api& pbx, arguments options);
 
 } // namespace tarv_os

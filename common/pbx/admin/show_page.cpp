@@ -11,7 +11,7 @@ namespace tarv_os {
 
 namespace {
 
-// One option: its value, and the command with the others.
+// An option, and the command with its other options.
 struct shown_option {
     const admin_line& line;
     std::string value; // decoded
@@ -29,7 +29,7 @@ static std::string sort_order(const admin_line& line) {
     const auto order = line.value("/sort-order"), last = line.value("/sort-last");
     if (!order || !last)
         return "up";
-    if (line.value("/sort") == last) // the same column once more
+    if (line.value("/sort") == last) // the same column was chosen again
         return *order == "up" ? "down" : "up";
     return last == "." ? *order : "up";
 }

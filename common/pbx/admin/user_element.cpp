@@ -101,7 +101,7 @@ void user_writer::append_to(packet& out) {
     out.put_tail("\r\n");
 }
 
-// ---- Attributes. What he has lost to another user is still in his stored view.
+// ---- Attributes. The stored view includes numbers and names lost to another user
 
 void user_writer::write_identity() {
     const bool is_catch_all = &user_ == user_.pbx().users().find(built_in::unknown);

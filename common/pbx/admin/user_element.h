@@ -10,31 +10,31 @@ class pbx_pseudo_handler;
 class pbx_user;
 class xml_body_node;
 
-// The stored passwords are enciphered with one stream: who knows one of them can read all. Those in
-// the configuration of phones are in clear.
+// Whether to include passwords. All stored ones are encrypted with the same key stream, so anyone
+// who knows one of them could read all. Those in phone configurations are in clear text.
 enum class with_secrets : bool { no, yes };
 
 enum class user_view : uint8_t {
-    effective, // with what he inherits, and how things stand
-    stored,    // what is his own
+    effective, // with inherited values and the current state
+    stored,    // only the object's own values
 };
 
 struct user_listing {
     user_view view = user_view::effective;
-    bool single = false;   // he is asked for alone, and shown with more detail
-    bool exported = false; // nothing may be lost, not even the devices of a trunk
+    bool single = false;   // listed alone, in more detail
+    bool exported = false; // must be complete, including a trunk's devices
     with_secrets secrets = with_secrets::no;
-    std::string_view sort;  // the attribute that `sort` repeats, or "pseudo/type"
-    std::string_view hw_id; // he is seen from that device, and stays without name
+    std::string_view sort;  // attribute to copy into `sort`, or "pseudo/type"
+    std::string_view hw_id; // written instead of the name and guid
 };
 
-// Each appends its elements, with CR LF behind each. Reserved objects have no <user>, but for the
-// stored view of "_ADMIN_".
+// Each function appends its elements, each followed by CR LF. Reserved objects have no <user>,
+// except "_ADMIN_" in the stored view.
 void write_user_xml(packet& out, const pbx_user& user, const user_listing& how);
 void write_registrations_xml(packet& out, const pbx_user& user, const user_listing& how); // <reg>
 void write_export_xml(packet& out, const pbx_user& user, with_secrets secrets);
 
-packet groups_xml(const pbx_user& user); // his <grp> elements
+packet groups_xml(const pbx_user& user); // the user's <grp> elements
 void write_pseudo_common(xml_body_node parent, const pbx_pseudo_handler& handler);
 
 } // namespace tarv_os

@@ -50,12 +50,13 @@ void xml_node_users(packet& out, pbx_api& pbx, std::string_view node, with_secre
 
 using user_visitor = std::function<void(const pbx_user&)>;
 
-// The objects whose numbers agree with the digits as far as both go, each node followed by its own.
+// Visits objects whose number starts with the digits or is a prefix of them. Each node is followed
+// by the objects inside it.
 static void visit_by_number(const pbx_location& node, std::string_view digits,
                             const user_visitor& visit) {
     const auto take = [&](const std::string_view number, const pbx_user& object) {
         visit(object);
-        // Each location has one object, so the way down from the root can't go in a circle.
+        // Each location has only one object, so the recursion can't loop.
         const pbx_location_user* inner = pbx_location_user::of(object);
         if (inner && inner->location() && inner->location()->object() == &object)
             visit_by_number(*inner->location(),

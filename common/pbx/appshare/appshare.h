@@ -1,11 +1,11 @@
-// Application sharing as its users see it: a provider makes and deletes meetings, and answers each
-// request with its result. Who has made a provider owns it, and deletes it after the close result.
+// Interface of application sharing. A provider creates and deletes meetings, and answers each
+// request with a result event. Its creator owns it, and deletes it after the close result.
 //
 // The providers, in this folder:
 //     static_meeting_client   hands out two configured URLs
 //     livemeeting_client      asks a conference centre
 //     webex_client            asks a meeting service
-//     http_meeting_client     what the last two share
+//     http_meeting_client     base class of the last two
 #pragma once
 
 #include "common/os/event.h"
@@ -24,10 +24,10 @@ enum class appshare_error : uint32_t {
     busy,
     invalid_parameters,
     no_http_client,
-    http_status, // which is the value
+    http_status, // the value is the status
     unexpected_response,
 };
-text appshare_error_text(appshare_error code, uint32_t value); // none for none
+text appshare_error_text(appshare_error code, uint32_t value); // empty for appshare_error::none
 
 struct appshare_event_create {
     static constexpr event_type type{0x2f00, "APPSHARE_CREATE"};
@@ -37,7 +37,7 @@ struct appshare_event_create {
 
 struct appshare_event_create_result {
     static constexpr event_type type{0x2f01, "APPSHARE_CREATE_RESULT"};
-    std::shared_ptr<appshare_meeting> meeting; // none when it has failed
+    std::shared_ptr<appshare_meeting> meeting; // null on failure
     appshare_error code = appshare_error::none;
     uint32_t value = 0;
     void trace(trace_text& out) const;
@@ -52,7 +52,7 @@ struct appshare_event_delete_result {
     static constexpr event_type type{0x2f03, "APPSHARE_DELETE_RESULT"};
 };
 
-// Only when all requests have had their results; none may follow.
+// Sent only after all requests have been answered. No more may follow.
 struct appshare_event_close {
     static constexpr event_type type{0x2f04, "APPSHARE_CLOSE"};
 };

@@ -33,7 +33,7 @@ void http_meeting_client::expect(bool holds, const char* at) const {
         assertion_failed(lib_string("%s %s", names_.in_assertions, at).c_str());
 }
 
-// ---- What the user asks
+// ---- Requests
 
 void http_meeting_client::on_create(appshare_event_create& asked, serial_ref& sender) {
     expect(state_ != state::closed, "APPSHARE_CREATE");
@@ -66,7 +66,7 @@ void http_meeting_client::on_close(appshare_event_close&, serial_ref& sender) {
     send(sender, appshare_event_close_result{});
 }
 
-// ---- An operation
+// ---- The operation under way
 
 http_meeting_client::step http_meeting_client::current_step() const {
     if (state_ == state::first_request)
@@ -98,7 +98,7 @@ void http_meeting_client::finish() {
         send(user_, appshare_event_create_result{.meeting = std::move(meeting)});
 }
 
-// ---- Its sessions
+// ---- HTTP sessions
 
 bool http_meeting_client::open_session() {
     provider_ = the_httpclient_provider;

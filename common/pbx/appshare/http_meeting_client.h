@@ -1,5 +1,5 @@
-// A provider of application sharing that asks a service by HTTP: one operation at a time, of one or
-// two requests, each in a session of its own.
+// Base class for application sharing by an HTTP service. An operation takes one or two requests,
+// each in its own HTTP session. Only one operation runs at a time.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -13,7 +13,7 @@ struct hosted_meeting : appshare_meeting {
     const text& presenter_url() const override { return presenter; }
     const text& attendee_url() const override { return attendee; }
 
-    text id; // by which the service knows it
+    text id; // assigned by the service
     text name;
     text title;
     text presenter;
@@ -35,10 +35,10 @@ protected:
     http_meeting_client(serial& user, const names& named);
 
     virtual std::unique_ptr<hosted_meeting> make_meeting() const = 0;
-    // None for a second step that this service doesn't need.
+    // None if the service doesn't need a second step.
     virtual std::optional<httpclient_event_request> request_for(step now,
                                                                 const hosted_meeting&) const = 0;
-    // False for a reply that is no good; the root is none when it is no XML.
+    // Returns false for an invalid reply. The root is empty if the reply isn't XML.
     virtual bool read_reply(step now, xml_body_element root, hosted_meeting&) = 0;
 
     static httpclient_event_request post_of(text url, xml_body_writer& document);

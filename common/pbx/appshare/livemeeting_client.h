@@ -1,5 +1,4 @@
-// The provider of application sharing at a conference centre. Each operation first asks where it is
-// to be posted.
+// Application sharing at a conference centre. Each operation first asks for the URL to post to.
 #pragma once
 
 #include "common/pbx/appshare/http_meeting_client.h"

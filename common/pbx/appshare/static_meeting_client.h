@@ -1,4 +1,4 @@
-// The provider of application sharing whose meetings are all at the same two URLs.
+// Application sharing that uses the same two URLs for all meetings.
 #pragma once
 
 #include "common/pbx/appshare/appshare.h"

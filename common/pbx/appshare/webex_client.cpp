@@ -12,7 +12,7 @@ xml_body_node add_service_call(xml_body_node body, const char* operation) {
         .attribute("xsi:type", lib_string("java:com.webex.service.binding.meeting.%s", operation));
 }
 
-// All elements at the end of a path. The service spells their names in any case.
+// All elements at the end of a path. Ignores case, since the service varies it.
 std::vector<xml_body_element> service_elements(xml_body_element from,
                                                std::initializer_list<const char*> path) {
     std::vector<xml_body_element> found{from};

@@ -1,5 +1,5 @@
-// The provider of application sharing at a meeting service, which is asked for a meeting and then
-// for its URLs.
+// Application sharing at a meeting service. One request creates a meeting, a second one gets its
+// URLs.
 #pragma once
 
 #include "common/pbx/appshare/http_meeting_client.h"

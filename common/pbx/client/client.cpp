@@ -128,7 +128,7 @@ packet pbx_client::connect(const pbx_client_request& request) {
     return session.ask_for_login();
 }
 
-// Anybody can begin one, and say much in his request.
+// Limits unauthenticated sessions: anyone can open them, and with large requests.
 void pbx_client::end_surplus() {
     constexpr size_t most_without_login = 1000;
     if (latest_.size() <= most_without_login)

@@ -1,8 +1,8 @@
 // The sub-object "pbx_client" of a PBX, which serves the clients of its users.
 //
-// They talk XML over HTTP: each request is the command "pbx-client-message" with one option for
-// each argument, and the answer is one element. What happens meanwhile is the answer to a request
-// that is kept waiting for it.
+// Clients send XML over HTTP. Each request is the command "pbx-client-message" with one option per
+// argument, and its answer is one element. For notifications a client leaves a request open, which
+// is answered when something happens.
 #pragma once
 
 #include "common/os/config.h"
@@ -21,32 +21,32 @@ class pbx_client_request;
 class pbx_client_session;
 
 struct pbx_client_options final : config_context {
-    config_bool disable_presence{this, "disable-presence"}; // nobody's presence is shown
-    config_bool disable_log{this, "disable-log"};           // of failed meetings
+    config_bool disable_presence{this, "disable-presence"}; // no presence is shown
+    config_bool disable_log{this, "disable-log"};           // no log event for failed meetings
     config_bool disable_search_external{this, "disable-search-external"};
     config_bool log{this, "log"};
-    // Of the account "ldap-guest", by which clients search the directory of the device.
+    // Password of the account "ldap-guest", with which clients search the device's directory.
     config_text ldap_guest_password{this, "ldap-guest-pwd", "qwmzt"};
 };
 
 class pbx_client final : public modular_entity, public serial {
 public:
     MEM_CLASS(pbx_client, "pbx_client")
-    // Behind type and name may stand the directories to search: the PBX's own, and one that can
-    // reach others.
+    // Optional arguments after type and name are the directories to search: the PBX's own, and one
+    // that can reach others.
     pbx_client(modular& owner, arguments args);
     ~pbx_client() override;
 
     using modular_entity::name;
     pbx_api& pbx() const { return pbx_; }
     const pbx_client_options& options() const { return options_; }
-    ldapapi* internal_directory() const { return internal_directory_.get(); } // null for none
+    ldapapi* internal_directory() const { return internal_directory_.get(); } // null if none
     ldapapi* external_directory() const { return external_directory_.get(); }
 
-    // A new provider of meetings, as the PBX is configured; null when something is missing.
+    // Creates the configured provider of meetings. Null if its configuration is incomplete.
     std::unique_ptr<serial> create_appshare_client(serial& user) const;
     bool appshare_available() const;
-    // For searches and meetings, which may outlive their session: deleted at its SERIAL_CLOSE.
+    // Owns searches and meetings, which may outlive their session, until they send SERIAL_CLOSE.
     template <class Object>
     Object& keep(std::unique_ptr<Object> object) {
         Object& kept = *object;
@@ -79,10 +79,10 @@ private:
     pbx_client_options options_;
     const serial_ptr<ldapapi> internal_directory_;
     const serial_ptr<ldapapi> external_directory_;
-    std::list<std::unique_ptr<serial>> kept_; // in the order in which they came, and end with this
+    std::list<std::unique_ptr<serial>> kept_; // in order of arrival; deleted with this object
     std::map<const serial*, std::list<std::unique_ptr<serial>>::iterator> places_;
     std::map<uint32_t, std::unique_ptr<pbx_client_session>> sessions_;
-    std::deque<uint32_t> latest_; // of them, whether or not they have logged in
+    std::deque<uint32_t> latest_; // latest sessions, whether logged in or not
 };
 
 } // namespace tarv_os

@@ -8,14 +8,14 @@ namespace tarv_os {
 class pbx_connector_api;
 enum class call_state : uint8_t;
 
-// "alerting"; null for a call that isn't to be shown yet.
+// For example "alerting"; null for a call that isn't shown yet.
 const char* call_state_name(call_state state);
-// False while the user may not know who calls him.
+// False if the caller's number is withheld from the user.
 bool shows_remote_party(const pbx_connector_api& leg);
 
 // The display name, else the cn, else the alias; may be empty.
 std::string display_name_of(const endpoint_addr& address);
-// How calls name a party: the cn goes first.
+// For naming the party of a call: the cn, else the display name, else the alias.
 std::string party_name_of(const endpoint_addr& address);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Who provides the meetings of clients, as the PBX is configured.
+// Chooses the provider of clients' meetings that is configured in the PBX.
 #include "common/os/vars.h"
 #include "common/pbx/appshare/livemeeting_client.h"
 #include "common/pbx/appshare/static_meeting_client.h"

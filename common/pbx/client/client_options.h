@@ -1,5 +1,4 @@
-// An argument of a client that is a command line of its own, as the lists of grants and diversions
-// are.
+// An argument of a client that is itself a command line, such as a list of grants or diversions.
 #pragma once
 
 #include <string>
@@ -8,13 +7,13 @@
 namespace tarv_os {
 
 struct client_option {
-    std::string name; // empty for a word that stands before any option
+    std::string name; // empty for a word before the first option
     std::string value;
 
     bool is_on() const { return value == "true"; }
 };
 
-// "/name Sales%20Team /grp true"
+// Reads a line such as "/name Sales%20Team /grp true".
 std::vector<client_option> read_client_options(std::string line);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// What a client shares with its user's phones: their configuration, and how he dials.
+// Settings that a client shares with its user's phones: their configuration and dialling rules.
 #pragma once
 
 #include "common/pbx/phone/phone_user_config.h"
@@ -14,11 +14,11 @@ public:
     client_phone(const pbx_client& client, const pbx_user& user);
 
     const phone_user_config& config() const { return config_; }
-    phone_user_config inherited() const; // the defaults, and what his templates say
+    phone_user_config inherited() const; // defaults and the user's templates
     void reload();
 
-    const number_settings& dialling() const { return dialling_; } // as it was at the login
-    // Whom he means by a number and a name that he has given to the client.
+    const number_settings& dialling() const { return dialling_; } // as at login
+    // The party meant by a number and name that the user has entered.
     sig_party party(std::string_view number, std::string_view name) const;
 
 private:

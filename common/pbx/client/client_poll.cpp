@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-constexpr uint32_t client_return_ticks = 750; // 15 s for the next request to come
-constexpr uint32_t client_hold_ticks = 1500;  // after which an update is sent though it is empty
+constexpr uint32_t client_return_ticks = 750; // 15 s until the next request must arrive
+constexpr uint32_t client_hold_ticks = 1500;  // 30 s, then an empty update is sent
 
 client_poll::client_poll(serial& answers_as, const client_signature& signature)
     : answers_as_(answers_as), signature_(signature), timer_(answers_as, signature.session) {}

@@ -1,4 +1,4 @@
-// The notifications on their way to a client, which keeps a request waiting for them.
+// Queues notifications for a client, which leaves a request open to receive them.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -13,18 +13,18 @@ struct client_signature;
 
 class client_poll {
 public:
-    // Answers as that serial, and gives the session's id to its timer.
+    // `answers_as` sends the updates, and owns the timer, whose context is the session's id.
     client_poll(serial& answers_as, const client_signature& signature);
 
-    void start(); // the client has so long to log in and ask
+    void start(); // limits the time until login and first request
     void queue(packet element);
-    // False when another request waits already, or when it hasn't the number that is due. The first
-    // one sets the number.
+    // False if another request is open already, or if the number isn't the one expected. The first
+    // request sets the number.
     bool hold(serial& requester, uint32_t number);
-    bool on_timeout();          // false when the client has gone
+    bool on_timeout();          // false: the client has gone
     void drop() { held_ = {}; } // without an answer
 
-    std::string key() const; // by which the next update enciphers secrets
+    std::string key() const; // encrypts secrets in the next update
 
 private:
     void send();

@@ -1,4 +1,4 @@
-// The signed requests of a client and their answers, which are signed and numbered as well.
+// Checks the signed and numbered requests of a client, and signs the answers.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -13,16 +13,16 @@ public:
     explicit client_replies(const client_signature& signature) : signature_(signature) {}
 
     void start(uint32_t number) { number_ = number; }
-    // The digest covers the message's name and these words.
+    // The digest covers the message's name and `words`.
     bool accepts(const pbx_client_request& request, std::string_view words = {}) const;
-    std::string key() const; // by which the next request enciphers secrets
+    std::string key() const; // encrypts secrets in the next request
 
     packet sign(xml_body_writer& answer, std::string_view words);
-    packet make(const char* element); // with nothing but the session's id
+    packet make(const char* element); // containing only the session's id
 
 private:
     const client_signature& signature_;
-    uint32_t number_ = 0; // that the next request must have, and its answer
+    uint32_t number_ = 0; // expected in the next request, and used in its answer
 };
 
 } // namespace tarv_os

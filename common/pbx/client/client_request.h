@@ -17,7 +17,7 @@ namespace tarv_os {
 class pbx_client_request;
 class pbx_client_session;
 
-// One of the arguments that a request may have: request["hw"]. A wrong name doesn't compile.
+// The name of an argument, as in request["hw"]. An unknown name doesn't compile.
 class client_argument {
 public:
     static constexpr std::array names{
@@ -39,9 +39,9 @@ private:
     size_t index_ = 0;
 };
 
-// What a request must have, and what its digest covers beside the message's name, in that order:
-// "id number|name [display]" needs an id and one of the next two. "!number" must be absent, and is
-// not signed.
+// The arguments of a request, in the order in which its digest covers them after the message's
+// name. "id number|name [display]" needs an id, and a number or name. "!number" must be absent, and
+// isn't signed.
 class client_arguments {
 public:
     consteval client_arguments(const char* synopsis);
@@ -62,7 +62,7 @@ private:
 
 class pbx_client_request {
 public:
-    // None when an argument is given twice. Others than those named above are ignored.
+    // None if an argument is given twice. Unknown arguments are ignored.
     static std::optional<pbx_client_request> read(arguments words);
 
     bool has(client_argument argument) const { return !(*this)[argument].empty(); }
@@ -79,8 +79,9 @@ private:
     std::array<std::string, client_argument::names.size()> values_;
 };
 
-// A request within a session. Several may have one name: the first whose arguments and digest fit
-// is taken, so these must stand in one file. What is done with things that aren't there is nothing.
+// A request within a session. If several have the same name, the first whose arguments and digest
+// match is run; they must be in one file, which fixes their order. A request for something that
+// doesn't exist does nothing.
 class pbx_client_method {
 public:
     using action = void (*)(pbx_client_session& session, const pbx_client_request& request);

@@ -19,7 +19,7 @@
 
 namespace tarv_os {
 
-// In the order in which they end, from the last.
+// Destroyed in reverse order: calls first, settings last.
 struct pbx_client_session::parts {
     explicit parts(pbx_client_session& session)
         : settings(session), searches(session), endpoints(session), chats(session),
@@ -43,7 +43,7 @@ pbx_client_session::pbx_client_session(pbx_client& client, uint32_t id,
       launcher_(connect["launcher"]), poll_(client, signature_) {}
 
 pbx_client_session::~pbx_client_session() {
-    poll_.drop(); // or the end of its contacts would answer it
+    poll_.drop(); // else closing the contacts would answer the open request
     parts_ = nullptr;
     watch("_pbx_client_session");
 }
@@ -94,7 +94,7 @@ pbx_client_endpoints& pbx_client_session::endpoints() const {
     return parts_->endpoints;
 }
 
-// ---- What the client module shows
+// ---- Status and log
 
 std::string pbx_client_session::log_line(const char* what) const {
     static constexpr enum_words<state> codes{"CLSD", "WAIT", "CONN", "RDIR"};
@@ -230,7 +230,7 @@ packet pbx_client_session::run(const pbx_client_request& request) {
     return {};
 }
 
-// The text is enciphered, and filled up with zeros to a length that tells nothing of its own.
+// The new password arrives encrypted, padded with zeros to a fixed length that hides its own.
 packet pbx_client_session::change_password(const pbx_client_request& request) {
     constexpr client_arguments given("encrypted");
     if (!given.fit(request) || !replies_.accepts(request, given.signed_words(request)))

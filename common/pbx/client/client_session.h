@@ -1,20 +1,20 @@
-// A client's session, as the parts that it consists of see it, and the map of this folder.
+// A client's session, as its parts use it, and the map of this folder.
 //
 //   client.h            the module "pbx_client", which owns the sessions
 //   client_request.h    the table of requests, to which each part adds its own
 //   client_signature.h  how client and PBX prove that they know the password
 //   client_replies.h    the answers to its signed requests
-//   client_poll.h       the notifications on their way to it
-//   client_phone.h      what it shares with its user's phones
+//   client_poll.h       notifications to it
+//   client_phone.h      settings shared with its user's phones
 //   client_options.h    lists that a client sends
 //   client_display.h    how it shows calls and their parties
-//   calls/      the user's calls, the displays of special objects, and who can be reached
-//   contacts/   his profiles and contacts, his own presence, and who may see it
-//   settings/   his diversions, mobiles, devices and registrations
+//   calls/      calls, displays of special objects, and lookups of parties
+//   contacts/   profiles and contacts, the user's presence, and who may see it
+//   settings/   diversions, mobiles, devices and registrations
 //   directory/  searches in directories
 //   chat/       chats and meetings
 //
-// Nothing that a request names need exist: then it does nothing, and is answered all the same.
+// A request for something that doesn't exist does nothing, but is answered all the same.
 #pragma once
 
 #include "common/pbx/client/client_phone.h"
@@ -36,14 +36,15 @@ class pbx_client_endpoints;
 class pbx_client_searches;
 class pbx_client_settings;
 
-// Ends with its user, by its client's wish, and when that no longer asks for notifications.
+// Ends when its user is deleted, when the client logs out, or when it stops asking for
+// notifications.
 class pbx_client_session final : private pbx_user_holder {
 public:
     MEM_CLASS_DESCRIBED(pbx_client_session, "pbx_client_session", describe)
     pbx_client_session(pbx_client& client, uint32_t id, const pbx_client_request& connect);
     ~pbx_client_session();
 
-    // ---- For its parts, which live from the login to the end of the session
+    // ---- For its parts, which exist from login to the end of the session
 
     pbx_client& client() const { return client_; }
     pbx_api& pbx() const;
@@ -51,13 +52,13 @@ public:
     client_phone& phone() { return *phone_; }
     const client_phone& phone() const { return *phone_; }
 
-    // One element, which leaves with the next answer to the client. Nothing for an empty packet.
+    // Queues one element for the next update to the client. Does nothing for an empty packet.
     //
     //     xml_body_writer update(xml_declaration::none, "update-call");
     //     update.root().number_attribute("id", id_).flag("hold", held);
     //     session.queue_notification(update.to_packet());
     void queue_notification(packet element) { poll_.queue(std::move(element)); }
-    std::string notification_key() const { return poll_.key(); } // to encipher secrets in it
+    std::string notification_key() const { return poll_.key(); } // encrypts secrets in it
 
     pbx_client_calls& calls() const;
     pbx_client_contacts& contacts() const;
@@ -79,11 +80,11 @@ public:
     enum class login_result : uint8_t { refused, failed, redirected, connected };
     login_result login(const pbx_client_request& request, packet& answer);
     bool hold_poll(serial& requester, const pbx_client_request& request); // false: refused
-    // The answers to signed requests; none for one that is refused.
+    // The answer to a signed request; none if it is refused.
     packet close(const pbx_client_request& request);
     packet run(const pbx_client_request& request);
-    bool on_timeout();                // false when it is to end
-    bool is_served_elsewhere() const; // the PBX that it has stood in for is back
+    bool on_timeout();                // false: the session must end
+    bool is_served_elsewhere() const; // the user's own PBX is back
 
 private:
     struct parts;
@@ -104,7 +105,7 @@ private:
     client_replies replies_{signature_};
     client_poll poll_;
 
-    pbx_user* user_ = nullptr; // once he has logged in
+    pbx_user* user_ = nullptr; // set at login
     std::optional<login_place> place_;
     std::optional<client_phone> phone_;
     std::unique_ptr<parts> parts_;

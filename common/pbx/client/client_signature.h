@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Each signs what it sends with the nonce of the other and a number that counts up.
+// Each signs its messages with the other's nonce and an increasing number.
 struct client_signature {
     std::string realm;
     uint32_t session = 0;
@@ -17,7 +17,7 @@ struct client_signature {
     uint32_t server_nonce = 0;
     uint32_t client_nonce = 0;
 
-    // "REALM:SESSION:USER:PASSWORD:NONCE:NUMBER", which is also a key to encipher secrets.
+    // "REALM:SESSION:USER:PASSWORD:NONCE:NUMBER", which is also the key that encrypts secrets.
     std::string secret(uint32_t nonce, uint32_t number) const;
 
     std::array<uint8_t, sha1::size> of_reply(uint32_t number, std::string_view words) const;

@@ -28,7 +28,7 @@ private:
         }
     }
 
-    leg_watch* owner_; // null when that has left
+    leg_watch* owner_; // null once it has left
 };
 
 void leg_watch::watch_leg(pbx_connector_api& leg) {

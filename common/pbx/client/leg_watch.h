@@ -1,4 +1,4 @@
-// Follows the call of a leg for an object that may end before it, and may move to another.
+// Observes a call leg. The observer may be deleted before the leg, or move to another leg.
 #pragma once
 
 #include "common/pbx/legs/pbx_connector_api.h"
@@ -11,18 +11,18 @@ public:
     leg_watch(const leg_watch&) = delete;
     leg_watch& operator=(const leg_watch&) = delete;
 
-    pbx_connector_api* leg() const { return leg_; } // null when there is none, or none any more
-    // Leaves the one before, and reports the state of this one.
+    pbx_connector_api* leg() const { return leg_; } // null if there is none, or it has ended
+    // Leaves the previous leg, and reports the state of the new one.
     void watch_leg(pbx_connector_api& leg);
     void leave_leg();
 
 protected:
     ~leg_watch() { leave_leg(); }
 
-    // The flags of the state word; the call_state stands in the low bits.
+    // The flags contain the call_state in their low bits.
     virtual void new_state(uint16_t flags) = 0;
     virtual void sent_to_endpoint(const event&) {}
-    virtual void leg_ended() = 0; // before the observers of its user hear of it
+    virtual void leg_ended() = 0; // called after the observers of its user
 
 private:
     class hook;

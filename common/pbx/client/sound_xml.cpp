@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The reader takes names and texts that no other would.
+// The XML reader accepts names that are invalid.
 static bool is_xml_name(std::string_view name) {
     const auto may_begin = [](char c) {
         return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == ':' || c < 0;
@@ -17,7 +17,7 @@ static bool is_xml_name(std::string_view name) {
     return !name.empty() && may_begin(name[0]) && std::ranges::all_of(name, may_follow);
 }
 
-// Appends the element; false when a name in it is none.
+// Appends the element. False if it contains an invalid name.
 static bool write_anew(const xml_io& document, xml_io::index element, std::string& out) {
     using type = xml_io::node_type;
     const std::string name = document.text(element);

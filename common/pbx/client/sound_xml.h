@@ -1,4 +1,4 @@
-// XML that comes from outside and goes on to clients.
+// Cleans XML from outside before it is passed to clients.
 #pragma once
 
 #include <string>
@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// The first element with all that is in it, written anew, so that it can't break the document that
-// takes it in; empty when it isn't sound.
+// Rewrites the first element and its contents, so that it can't break the document into which it is
+// inserted. Empty if it is malformed.
 std::string sound_xml(std::string_view text);
 
 } // namespace tarv_os

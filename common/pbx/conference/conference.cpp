@@ -2,11 +2,11 @@
 //
 //   conference_config.h   settings, MCU devices, static rooms and reservations
 //   participant.h         one call to the object
-//   participant_media.h   which media he exchanges with the devices
-//   ivr.h                 the dialogues that lead it into a room
+//   participant_media.h   the media between the caller and the devices
+//   ivr.h                 the dialogues that lead the caller into a room
 //   conference_room.h     the running rooms, and their shares of the devices
-//   conference_legs.h     its calls to the source of announcements and to the devices
-//   share_filter.h        which media are for which device
+//   conference_legs.h     the participant's calls to the announcement source and to the devices
+//   share_filter.h        divides the caller's media among the devices
 //   conference_im.h       the chat room
 #include "common/pbx/conference/conference_im.h"
 #include "common/pbx/conference/conference_trace.h"
@@ -84,7 +84,8 @@ private:
         conference_trace(config(), "PBX_CONFERENCE", this,
                          lib_string("setup from %s, dialed number %n.",
                                     caller.address().h323.utf8(), setup.cdpn));
-        // A lamp that follows the room would take a place in it, another conference never leave.
+        // A call without media, for a phone's lamp, would take a place in the room. Another
+        // conference would never leave it.
         if (!leg.marks().has_media || leg.marks().is_conference) {
             cause = cause_ie::of(cause_incompatible_destination);
             return false;
@@ -115,7 +116,7 @@ private:
                 entry.status = 0; // open
     }
 
-    // The devices only take calls.
+    // MCU devices may only receive calls.
     void connector_added(pbx_connector_api& leg, const leg_start& start) override {
         constexpr uint8_t incoming_calls_barred = 54;
         if (!start.to_endpoint)
@@ -125,7 +126,7 @@ private:
     pbx_user& user_;
     const std::shared_ptr<conference_rooms> rooms_;
     pbx_conference_im im_;
-    std::vector<uint32_t> participants_; // the ids of their legs, some of which may have ended
+    std::vector<uint32_t> participants_; // leg ids; some of the legs may have ended
 };
 
 static const class pbx_conference_handler final : public pbx_pseudo_handler {

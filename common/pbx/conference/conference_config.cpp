@@ -81,7 +81,7 @@ std::string conference_mcu_device::dump() const {
     return out + "\r\n";
 }
 
-// ---- The whole
+// ---- The whole configuration
 
 static std::string pin_attribute_of(xml_body_element element) {
     const text pin = element.attribute("pin");
@@ -185,7 +185,7 @@ void pbx_conference_config::write_limits(xml_body_node element) {
 
 namespace {
 
-// An announcement URL around the place of the prompt's name.
+// The parts of an announcement URL before and after the prompt's name.
 struct prompt_url_parts {
     explicit prompt_url_parts(const std::string& url) {
         constexpr std::string_view marker = "$type";

@@ -1,4 +1,4 @@
-// The configuration of a conference object, as it stands in its `pseudo` element.
+// The configuration of a conference object, as stored in its `pseudo` element.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -14,7 +14,7 @@ enum : uint32_t { audio = 1, video = 2, collaboration = 4, all = 7, fake_audio =
 
 uint32_t of_letters(std::string_view letters); // "avcf"
 std::string letters(uint32_t media);
-std::string words(uint32_t media); // each behind a blank
+std::string words(uint32_t media); // each after a blank
 } // namespace conference_media
 
 constexpr size_t conference_pin_length = 4;
@@ -24,7 +24,7 @@ inline const char* masked_pin(std::string_view pin, const char* none = "") {
 }
 std::string conference_time_text(int64_t date); // "10.05.2024 09:30", UTC
 
-// For the memory class of an object that has a dump().
+// Describes an object by its dump() in its memory class.
 template <class T>
 void describe_by_dump(const void* object, packet& into) {
     into.put_tail(static_cast<const T*>(object)->dump());
@@ -45,11 +45,11 @@ struct conference_mcu_device {
     std::string dump() const;
 };
 
-// What a room is made of when its first caller comes: a static room, or a reservation.
+// A static room or a reservation. The room itself is created for its first caller.
 struct conference_room_plan {
     struct reservation {
         guid id{};
-        int64_t start = 0; // both count
+        int64_t start = 0; // both are inclusive
         int64_t end = 0;
     };
 
@@ -57,10 +57,10 @@ struct conference_room_plan {
     uint16_t digits = 0;
     uint32_t media = 0;
     uint16_t channels = 0;
-    std::string pin; // empty for none
+    std::string pin; // empty if none
     std::optional<reservation> reserved;
 
-    // None when the number is missing, or a date that exists.
+    // None without a number. A reservation also needs dates that exist.
     static std::optional<conference_room_plan> read_static(xml_body_element from, uint16_t digits);
     static std::optional<conference_room_plan> read_reservation(xml_body_element from,
                                                                 uint16_t digits);
@@ -83,7 +83,7 @@ struct pbx_conference_config {
     uint16_t room_number_length = 0; // 0: there is one room, without a number
     std::string announcement_url;
     std::string pin;            // of the room without a number
-    endpoint_addr ext_announce; // who plays announcements, if not the PBX
+    endpoint_addr ext_announce; // plays announcements, if not the PBX
     bool operator_enabled = false;
     party_number operator_number;
     std::string operator_pin;
@@ -105,7 +105,7 @@ struct pbx_conference_config {
                                                  std::optional<int64_t> valid_at = {}) const;
 };
 
-// The `pseudo` element for an editor's options; rooms that collide are named in it and in `error`.
+// The `pseudo` element for an editor's options. It and `error` report rooms that collide.
 packet conference_xml_of_options(arguments options, text& error);
 
 } // namespace tarv_os

@@ -15,7 +15,7 @@ public:
     pbx_conference_im(pbx_user& user, const pbx_conference_config& config, uint16_t instance);
     ~pbx_conference_im(); // ends the sessions
 
-    // For the members.
+    // Called by the members.
     const pbx_conference_config& config() const { return config_; }
     void relay(const pbx_conference_im_ep& from, const fty_event_im_message& message) const;
     void send_participants() const;

@@ -1,4 +1,4 @@
-// The calls that a participant places: one for his announcements, one to each MCU device.
+// The calls that a participant places: one to the source of announcements, one to each MCU device.
 #pragma once
 
 #include "common/pbx/conference/conference_room.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Its owner hears what the far leg says, and last of all a SIG_REL, unless he drops it.
+// Its owner gets the events of the far leg. The last is a SIG_REL, unless the owner calls drop().
 class conference_leg : public pbx_connector_api {
 public:
     using receiver = std::function<void(event&)>;
@@ -20,7 +20,7 @@ public:
 protected:
     conference_leg(std::shared_ptr<conference_rooms> conference, receiver tell);
 
-    virtual void take(event&) {} // before the owner hears it
+    virtual void take(event&) {} // before the owner gets it
     virtual void trace(const char* what, const event* e = nullptr) const = 0;
     sig_event_setup new_setup(packet offer) const;
     void tell_owner(event& e);
@@ -38,16 +38,16 @@ private:
     bool attached_ = true;
 };
 
-// Its far end plays URLs, and reports their end and the keys that it hears.
+// Its far end plays URLs, and reports their end and the DTMF keys that it receives.
 class pbx_conference_webmedia_call final : public conference_leg {
 public:
     MEM_CLASS(pbx_conference_webmedia_call, "pbx_conference_webmedia_call")
     pbx_conference_webmedia_call(std::shared_ptr<conference_rooms> conference, receiver tell);
 
-    void place(std::vector<event> facilities); // the caller's, for an announcer elsewhere
+    void place(std::vector<event> facilities); // the caller's, for an external announcer
     void set_pending(std::string url) { pending_url_ = std::move(url); }
     const std::string& pending() const { return pending_url_; }
-    // Once it is connected: has the listener hear it, and the pending URL. Else false.
+    // Connects the listener with it, and plays the pending URL. False while it isn't connected.
     bool play_to(pbx_connector_api& listener);
 
     static std::string_view report_in(const event& e); // "EOF", "NEX", "DTMF 5"; else empty
@@ -63,7 +63,7 @@ class pbx_conference_mcu_call final : public conference_leg {
 public:
     MEM_CLASS_DESCRIBED(pbx_conference_mcu_call, "pbx_conference_mcu_call",
                         describe_by_dump<pbx_conference_mcu_call>)
-    // What the device has said last. Dumps show the numbers.
+    // The last step in the media negotiation with the device. Dumps show the numbers.
     enum class channel_state : uint8_t { none, offered, selected, asked_for_offer };
 
     // The room keeps the share alive.
@@ -76,7 +76,7 @@ public:
     const packet& selection() const { return selection_; } // likewise, filtered
 
     bool place(const pbx_registration& device, const endpoint_addr& caller, packet offer);
-    // Each does nothing unless it is the device's turn for it.
+    // These do nothing unless the negotiation allows that step.
     void reoffer(packet offer);
     void request_offer();
     void select(packet selection);

@@ -1,5 +1,5 @@
-// The editor's options. Most are named as the attributes are, "ELEMENT.ATTRIBUTE", so they are
-// made into elements and read as those.
+// The editor's options. Most have the names of the attributes, "ELEMENT.ATTRIBUTE", so they are
+// converted to XML elements and read from these.
 #include "common/pbx/conference/conference_config.h"
 #include "common/pbx/record/record_xml.h"
 
@@ -11,7 +11,7 @@ namespace {
 
 using option_attributes = std::map<std::string, std::string>;
 
-// The options that count by their presence, and the letter that each adds to an attribute.
+// Options that need no value, and the letter that each adds to an attribute.
 constexpr struct {
     const char *option, *attribute;
     char letter;
@@ -85,7 +85,7 @@ std::string conference_options_as_xml(arguments options) {
     });
 }
 
-// Unlike a stored configuration, this keeps rooms that collide: the editor is to show them.
+// Unlike a stored configuration, this keeps rooms that collide: the editor must show them.
 pbx_conference_config conference_config_of_options(arguments options) {
     const stored_xml xml(conference_options_as_xml(options));
     pbx_conference_config config = pbx_conference_config::read_settings(xml.root());

@@ -14,7 +14,7 @@ int take_date_field(std::string_view& rest, std::string_view separators, uint32_
         std::min(str::to_unsigned(str::take_until(rest, separators), 10), most));
 }
 
-// What is too large becomes the largest there is; 0 for a date that still doesn't exist.
+// Reduces values that are too large, such as day 31 in April. 0 if the date is still invalid.
 int64_t reservation_time(std::string_view date, std::string_view time) {
     std::tm utc{};
     utc.tm_mday = take_date_field(date, "./", 31);

@@ -56,7 +56,7 @@ std::string pbx_conference_room::dump() const {
 
 // ---- All rooms
 
-// What scripts count and dump of a configuration that is in force.
+// Objects by which scripts count and dump the present configuration.
 struct pbx_conference_mcu_device {
     MEM_CLASS_DESCRIBED(pbx_conference_mcu_device, "pbx_conference_mcu_device",
                         describe_by_dump<pbx_conference_mcu_device>)
@@ -142,7 +142,7 @@ conference_rooms::admission conference_rooms::open(const conference_room_plan& p
     using namespace conference_media;
     std::vector<std::unique_ptr<mcu_share>> shares;
     uint32_t wanted = plan.media, covered = 0;
-    for (const bool best_fit : {true, false}) // so that video devices are kept for video
+    for (const bool best_fit : {true, false}) // keeps video devices for video
         for (const conference_mcu_device& device : config_.devices) {
             const bool fits = device.media & audio && !((device.media ^ wanted) & video);
             if (!(device.media & wanted) || (best_fit && !fits) || !registration_of(device))

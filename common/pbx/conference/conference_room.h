@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class pbx_registration;
 
-// What one device does for one room.
+// The share of one MCU device that serves one room.
 struct pbx_conference_room_mcu_device {
     MEM_CLASS_DESCRIBED(pbx_conference_room_mcu_device, "pbx_conference_room_mcu_device",
                         describe_by_dump<pbx_conference_room_mcu_device>)
@@ -18,7 +18,7 @@ struct pbx_conference_room_mcu_device {
 
     conference_mcu_device device; // with the room's media and channels, and no numbers
     party_number to_dial;
-    party_number connected; // what all callers but the first dial
+    party_number connected; // the number that later callers dial
     state now = state::idle;
 
     bool has(uint32_t media) const { return device.media & media; }
@@ -44,7 +44,7 @@ struct pbx_conference_room {
     uint16_t digits = 0;
     std::string pin;
     int64_t start = 0;
-    int64_t end = 0; // of its reservation; it ends nothing
+    int64_t end = 0; // of its reservation; doesn't close the room
     std::vector<std::unique_ptr<mcu_share>> shares;
     std::vector<pbx_conference_room_member*> members;
 
@@ -57,8 +57,8 @@ private:
     void tell_members(const mcu_share& share);
 };
 
-// Shared by the object and its participants, who may outlive it by one handler. A room is listed
-// while it has members, and lives while one of them holds it.
+// Shared by the object and its participants, which may outlive the object by one handler. A room is
+// listed while it has members, and lives while one of them holds it.
 class conference_rooms {
 public:
     using room_ptr = std::shared_ptr<pbx_conference_room>;
@@ -69,7 +69,7 @@ public:
 
     explicit conference_rooms(pbx_user& user) : user_(user.ref()) {}
 
-    pbx_user* user() const { return user_; } // null when he has been removed
+    pbx_user* user() const { return user_; } // null after the user's removal
     const pbx_conference_config& config() const { return config_; }
     void configure(pbx_conference_config config);
     const pbx_registration* registration_of(const conference_mcu_device& device) const;
@@ -87,7 +87,7 @@ private:
 
     const user_ref user_;
     pbx_conference_config config_;
-    std::vector<std::shared_ptr<void>> listed_; // its devices and plans, in their memory classes
+    std::vector<std::shared_ptr<void>> listed_; // devices and plans, for their memory classes
     std::map<uint32_t, room_ptr> by_number_;
 };
 

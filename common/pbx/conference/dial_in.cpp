@@ -1,4 +1,4 @@
-// The dialogue with which every call of a conference begins.
+// The dialogue with which every call to a conference begins.
 #include "common/pbx/conference/conference_trace.h"
 #include "common/pbx/conference/ivr.h"
 #include "common/voip/cause.h"
@@ -88,7 +88,7 @@ private:
         return true;
     }
 
-    // What was dialled behind the object's number.
+    // Evaluates the digits dialled after the object's number.
     void evaluate() {
         const bool has_operator = config().operator_enabled && config().room_number_length;
         const std::string_view desk = config().operator_number.digits();

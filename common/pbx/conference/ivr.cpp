@@ -21,7 +21,7 @@ void conference_ivr::take(input kind, std::string_view digits) {
         return on_digits();
     case input::digits:
         return on_digits();
-    case input::new_caller: // has heard nothing yet, and no keys are his
+    case input::new_caller: // has heard nothing and pressed no keys yet
         digits_.clear();
         if (!last_prompt_.empty())
             caller_.wait(0);

@@ -1,4 +1,4 @@
-// What the two voice dialogues of a conference have in common: ask, play, wait for keys.
+// The common base of a conference's two voice dialogues: ask, play, wait for keys.
 #pragma once
 
 #include "common/os/retire.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Belongs to its participant.
+// Owned by its participant.
 class conference_ivr : public retirable {
 public:
     enum class input : uint8_t { played, missing, digits, timeout, last_digits, new_caller };
@@ -22,7 +22,7 @@ protected:
     struct question {
         const char* prompt = nullptr;
         uint32_t timeout = 0; // for keys after the prompt; 0: the next step follows at once
-        uint32_t plays = 1;   // at most, while no answer comes
+        uint32_t plays = 1;   // at most, until an answer comes
     };
 
     explicit conference_ivr(pbx_conference_user_call_if& caller) : caller_(caller) {}
@@ -41,7 +41,7 @@ protected:
     std::optional<uint32_t> typed_room_number() const; // none while digits are missing
     std::optional<bool> check_pin(std::string_view pin);
 
-    std::string digits_;    // that have not been used yet
+    std::string digits_;    // keys not used yet
     bool complete_ = false; // "#" has ended them
 
 private:
@@ -54,9 +54,9 @@ private:
     uint32_t played_ = 0;
 };
 
-// Takes a room's number and its pin.
+// Asks for a room's number and its PIN.
 std::unique_ptr<conference_ivr> make_dial_in_ivr(pbx_conference_user_call_if& caller);
-// Makes a new room.
+// Creates a new room.
 std::unique_ptr<conference_ivr> make_operator_ivr(pbx_conference_user_call_if& caller);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The dialogue in which a caller makes a new room.
+// The dialogue in which a caller creates a new room.
 #include "common/pbx/conference/conference_trace.h"
 #include "common/pbx/conference/ivr.h"
 #include "common/voip/cause.h"
@@ -80,7 +80,7 @@ private:
     }
 
     void enter(state next) {
-        if (next != state::pin) // which may have been begun during the welcome
+        if (next != state::pin) // its digits may begin during the welcome
             digits_.clear();
         state_ = next;
         ask(step_of(next).asks);
@@ -131,7 +131,7 @@ private:
         if (channels_)
             return enter(state::room_pin);
         digits_.clear();
-        caller().wait(1); // and ask again
+        caller().wait(1); // then ask again
     }
 
     void take_room_pin() {

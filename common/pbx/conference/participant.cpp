@@ -61,7 +61,7 @@ void pbx_conference_user_call::on_end() {
         conference_->leave(*room_, *this);
 }
 
-// What the caller says.
+// Handles the events from the caller.
 void pbx_conference_user_call::on_xmit(event& e) {
     state().note(e, message_to_endpoint(e));
     if (ended())
@@ -88,7 +88,7 @@ void pbx_conference_user_call::trace_from_caller(const event& e) const {
         trace("facility:", &facility);
 }
 
-// The caller is all that there is behind this leg.
+// This leg has no endpoint: its events go to the caller.
 void pbx_conference_user_call::send(event e) {
     if (e.is<sig_event_channels>())
         return xmit(std::move(e));
@@ -136,7 +136,7 @@ void pbx_conference_user_call::tell_ivr(conference_ivr::input kind, std::string_
         ivr_->take(kind, digits);
 }
 
-// ---- For the dialogues
+// ---- Called by the dialogues
 
 void pbx_conference_user_call::set_ivr(std::unique_ptr<conference_ivr> next) {
     if (ivr_)
@@ -157,7 +157,7 @@ void pbx_conference_user_call::hear_announcements() {
         devices_.announcement_begins();
 }
 
-// Until he is in the conference he talks to the dialogue, wherever he comes from.
+// Until callers enter the conference, they are connected with the dialogue, even after a transfer.
 bool pbx_conference_user_call::entertain_peer() {
     if (phase_ == phase::in_conference)
         return false;

@@ -1,7 +1,7 @@
 // A call to a conference: the leg that the caller talks to.
 //
-// While a dialogue leads him into a room his media are joined with the source of announcements.
-// Then they are joined with this leg, and participant_media agrees on them with the room's devices.
+// During the dialogues, the caller's media are joined with the source of announcements. After that
+// they are joined with this leg, and participant_media negotiates them with the room's devices.
 #pragma once
 
 #include "common/pbx/conference/ivr.h"
@@ -19,7 +19,7 @@ public:
                         describe_by_dump<pbx_conference_user_call>)
     pbx_conference_user_call(std::shared_ptr<conference_rooms> conference, const pbx_user& caller);
 
-    // The digits are those behind the object's number.
+    // `digits` were dialled after the object's number.
     void start(pbx_connector_api& caller, const sig_event_setup& setup,
                std::vector<event> facilities, const std::string& digits);
     void finish(const cause_ie& cause) override; // releases the caller, and ends
@@ -40,7 +40,7 @@ private:
     bool entertain_peer() override;
     void on_end() override;
 
-    // For the dialogues
+    // Called by the dialogues
     const pbx_conference_config& config() const override { return conference_->config(); }
     void play(const std::string& url) override;
     void wait(uint32_t ticks) override;
@@ -71,7 +71,7 @@ private:
     std::unique_ptr<conference_ivr> ivr_;
     pbx_timer input_timer_;
     phase phase_ = phase::fresh;
-    bool may_stay_ = false; // the caller, with the party that he has, if he is refused now
+    bool may_stay_ = false; // if refused now, the caller keeps the party it had
 };
 
 } // namespace tarv_os

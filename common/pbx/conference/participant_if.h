@@ -1,4 +1,4 @@
-// A caller of a conference, as the dialogues that lead him into a room see him.
+// The interface of a participant to the dialogues that lead the caller into a room.
 #pragma once
 
 #include "common/pbx/conference/conference_config.h"
@@ -18,12 +18,12 @@ public:
     virtual bool is_room_number_free(uint32_t number) const = 0;
     virtual room_result create_room(uint32_t number, uint16_t channels, const std::string& pin) = 0;
     virtual room_result join_room(uint32_t number) = 0;
-    virtual std::string room_pin() const = 0; // of the room that he is in; empty for none
+    virtual std::string room_pin() const = 0; // of the caller's room; empty if none
 
     virtual void answer() = 0;
     virtual void enter_conference() = 0;
     virtual void clear(uint8_t cause) = 0;
-    // Starts it. The former one stays valid until the running handler has returned.
+    // Starts the dialogue. The former one stays valid until the running handler returns.
     virtual void set_ivr(std::unique_ptr<conference_ivr> next) = 0;
 
 protected:

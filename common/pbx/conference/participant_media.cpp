@@ -26,7 +26,7 @@ void participant_media::device_changed(const mcu_share& share) {
 
 void participant_media::enter(conference_rooms::room_ptr room) {
     room_ = std::move(room);
-    const bool comes_back = leg_.links().peer()->marks().is_away; // and is joined then
+    const bool comes_back = leg_.links().peer()->marks().is_away; // joined when it retrieves
     leg_media& caller = leg_.links().peer()->media();
     const bool talked_elsewhere = caller.partner() || caller.needs_new_media();
     if (phase_ == phase::none && !comes_back && !talked_elsewhere)
@@ -81,7 +81,7 @@ void participant_media::take_channels(call_media& media) {
         phase_ = phase::caller_selected;
         forward_selection();
     } else if (media.command == channels_command::request && !mcu_legs().empty()) {
-        offer_to_caller(); // another phone is there now, or his phone wants to know
+        offer_to_caller(); // the caller has a new phone, or its phone asks
     }
 }
 
@@ -165,7 +165,7 @@ void participant_media::lose_mcu_leg(size_t slot, const cause_ie& cause) {
         offer_to_caller();
 }
 
-// When all devices have offered; those that haven't are asked to.
+// Sends the caller an offer once all devices have sent theirs. Requests the missing ones.
 void participant_media::offer_to_caller() {
     channels merged{.type = channels_type::remote};
     bool complete = true;
@@ -180,7 +180,7 @@ void participant_media::offer_to_caller() {
         channels_to_caller(channels_command::proposal, merged.encode_as(channels_type::remote));
 }
 
-// When all devices have selected.
+// Answers the caller once all devices have selected their media.
 void participant_media::answer_to_caller() {
     channels merged{.type = channels_type::remote};
     bool one_offers = false;
@@ -191,7 +191,7 @@ void participant_media::answer_to_caller() {
         merged.add_packet(leg->selection());
         one_offers |= leg->is(channel_state::offered);
     }
-    if (!awaited_.empty()) // whose media must be in the answer too
+    if (!awaited_.empty()) // their media must be in the answer, too
         return;
     phase_ = phase::caller_answered;
     channels_to_caller(channels_command::select, merged.encode_as(channels_type::remote));

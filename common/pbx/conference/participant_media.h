@@ -1,17 +1,17 @@
-// The choice of media between a participant and the MCU devices of his room: asks him for a new
-// offer, divides it among the devices, and merges what these answer.
+// Negotiates media between a participant and the MCU devices of the room: asks the caller for a new
+// offer, divides it among the devices, and merges their answers.
 #pragma once
 
 #include "common/pbx/conference/conference_legs.h"
 
 namespace tarv_os {
 
-// Belongs to the participant's leg, and owns the calls to the devices until their end.
+// Owned by the participant's leg. leave() ends the calls to the devices.
 class participant_media {
 public:
     class listener {
     public:
-        virtual void finish(const cause_ie& cause) = 0; // he can't take part any longer
+        virtual void finish(const cause_ie& cause) = 0; // can't take part any longer
         virtual void trace(const char* what, const event* e = nullptr) const = 0;
 
     protected:
@@ -26,7 +26,7 @@ public:
     void enter(conference_rooms::room_ptr room);
     void leave(const cause_ie& cause);
 
-    void take_channel_event(event& e); // of the caller's
+    void take_channel_event(event& e); // from the caller's channel
     void take_channels(call_media& media);
 
     void device_changed(const mcu_share& share);
@@ -63,11 +63,11 @@ private:
     pbx_connector_api& leg_;
     const std::shared_ptr<conference_rooms> conference_;
     listener& to_;
-    conference_rooms::room_ptr room_;               // null until he enters it
-    std::array<pbx_conference_mcu_call*, 3> mcu_{}; // each for the room's share of that index
+    conference_rooms::room_ptr room_;               // null until the caller enters it
+    std::array<pbx_conference_mcu_call*, 3> mcu_{}; // by the index of the room's share
     phase phase_ = phase::none;
-    packet caller_channels_;                // his last offer or selection
-    std::vector<const mcu_share*> awaited_; // which other members are calling
+    packet caller_channels_;                // the caller's last offer or selection
+    std::vector<const mcu_share*> awaited_; // devices that other members are calling
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Which of a caller's media are for which MCU device.
+// Selects those of a caller's media that are for one MCU device.
 #pragma once
 
 #include "common/pbx/conference/conference_config.h"
@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// The part of an offer or selection that the share mixes. A device that takes no call without audio
-// is given some that leads nowhere, at `fake_at`, of the coders that `restriction` has if given.
+// The part of an offer or selection that the share mixes. A device that rejects calls without audio
+// gets a fake audio address, `fake_at`, with the codecs that `restriction` contains, if given.
 channels filter_for_share(const conference_mcu_device& share, const packet& all,
                           const ip_addr& fake_at = {}, const packet* restriction = nullptr);
 

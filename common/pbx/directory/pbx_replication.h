@@ -1,4 +1,4 @@
-// Who may copy this PBX's directory, and the copy that it keeps of its master's.
+// Replication: offers this PBX's directory to others, and copies that of its master or active PBX.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -16,7 +16,7 @@ public:
 
     void offer_directory(); // to other PBXs that know the password
     void password_changed();
-    void replication_setup(); // starts, changes or ends the replicator, as the settings want it
+    void replication_setup(); // starts, changes or ends the replicator according to the settings
     void start() { running_ = true; }
     void stop();
 

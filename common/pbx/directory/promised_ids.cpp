@@ -18,7 +18,7 @@ std::string digits_of(const user_record& record) {
     return std::string(address.number.digits());
 }
 
-// None for a user without a number.
+// Empty for a user without a number.
 std::string promised_ids::number_in_node(const user_record& record) const {
     const std::string digits = digits_of(record);
     const std::string& node = record.node.empty() ? pbx_.numbers().local().name() : record.node;
@@ -50,11 +50,11 @@ void promised_ids::promise(const std::string& entry, const user_record* record) 
 bool promised_ids::is_others(kind which, std::string_view id, const std::string& own) const {
     const auto [first, last] = by_id_[which].equal_range(id);
     return std::any_of(first, last, [&](const auto& filed) {
-        return filed.second != own && (which != number || filed.first == id); // nodes have a case
+        return filed.second != own && (which != number || filed.first == id); // node case matters
     });
 }
 
-// The PBX's own domain may stand behind a name.
+// The PBX's own domain may follow a name.
 bool promised_ids::leads_to_others(kind which, std::string_view id, const std::string& own) const {
     return is_others(which, id, own) ||
            is_others(which, pbx_.settings().without_system_name(id), own);

@@ -1,4 +1,4 @@
-// The names, numbers and addresses that changes under way give to users: no two may get the same.
+// Names, numbers and addresses that pending changes assign to users: no two users may get the same.
 #pragma once
 
 #include "common/pbx/record/user_record.h"
@@ -12,16 +12,16 @@ namespace tarv_os {
 
 class pbx_api;
 
-std::string digits_of(const user_record& record); // of his number
+std::string digits_of(const user_record& record); // of the user's number
 
 class promised_ids {
 public:
     explicit promised_ids(pbx_api& pbx) : pbx_(pbx) {}
 
-    // In place of what the change of that entry has promised before; null takes it back.
+    // Replaces what an earlier change has promised to that entry. Null withdraws it.
     void promise(const std::string& entry, const user_record* record);
 
-    // Whether another entry than the own one gets it.
+    // Whether an entry other than `own` gets it.
     bool have_number_of(const user_record& record, const std::string& own) const;
     bool have_name(std::string_view name, const std::string& own) const;
     bool have_device(std::string_view hw, const std::string& own) const;

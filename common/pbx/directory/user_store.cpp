@@ -59,7 +59,7 @@ void user_store::open() {
     send(ldap_event_bind{.dn = lib_string("cn=%s", pbx_.module().instance_name())});
 }
 
-// The notifications are asked for first, so that no change falls between the two.
+// Requests notifications before it searches, so that it misses no change.
 void user_store::on_bind_complete(ldap_event_bind_complete& e) {
     if (e.result != ldap_result::success || !connected() || notifications_)
         return;
@@ -100,7 +100,8 @@ void user_store::ldap_ctl(text context) {
 
 // ---- Reading
 
-// The first to come gets what several have.
+// If several entries have the same name or number, the first one read gets it. So entries that
+// yield come last.
 static bool may_come_first(const ldap_entry& entry) {
     return !str::contains(entry.value("pbx"), "yields") || !user_record::read(entry).yields;
 }
@@ -123,7 +124,7 @@ pbx_user* user_store::find_user(const guid& id, std::string_view cn) const {
     return user ? user : pbx_.users().find_user_by_cn(cn);
 }
 
-// The name of a user as he is in force, which stays until his pending rename has been read.
+// The user's present name, which is valid until a pending rename has been read.
 std::string user_store::key_of(const guid& id, std::string_view cn) const {
     const pbx_user* user = find_user(id, cn);
     return user ? user->cn() : std::string(cn);
@@ -135,8 +136,7 @@ void user_store::take_news(const ldap_entry& entry) {
     const pbx_user* known =
         entry.value("guid").empty() ? holder : pbx_.users().find_user_by_guid(guid_of_entry(entry));
 
-    // Who has the name, or asks for it, may be on his way to another one or be refused. He goes
-    // first.
+    // The entry that has or requests the name may be about to be renamed or refused. Wait for it.
     const auto of_name = busy_.find(cn);
     const bool waits = of_name != busy_.end() && (!known || known != holder);
     if (waits)
@@ -171,9 +171,9 @@ void user_store::apply(const ldap_entry& entry) {
     }
     user_table& users = pbx_.users();
     pbx_user* user = find_user(record.guid, record.cn);
-    if (user && user->is_reserved() && user->cn() != record.cn) // the guid is no object's to take
+    if (user && user->is_reserved() && user->cn() != record.cn) // its guid can't be taken over
         return;
-    // The directory has given him the name, so who had it has lost it.
+    // The directory has given this user the name, so the former owner has lost it.
     if (pbx_user* former = users.find_user_by_cn(record.cn); former && former != user)
         users.remove(*former);
     (user ? *user : users.add()).update(std::move(record));
@@ -301,7 +301,7 @@ void user_store::on_written(context_t context, uint32_t result, order how) {
         read_again(context);
 }
 
-// A rename that has failed has left the entry where it was.
+// After a failed rename, the entry still has its old name.
 void user_store::read_again(context_t context) {
     const pending_write& write = pending_.at(context);
     read_entry(write.ok ? write.cn : write.key, context);
@@ -313,7 +313,7 @@ void user_store::read_entry(std::string_view cn, context_t context) {
                            .context = context});
 }
 
-// Others may have renamed the entry, and given its name to another one.
+// Another client may have renamed the entry, and given its name to another one.
 void user_store::catch_up(const busy_entry& ended, const std::string& cn,
                           std::span<const ldap_entry> read) {
     const auto has = [&](const char* name, std::string_view value) {

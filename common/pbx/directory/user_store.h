@@ -1,4 +1,4 @@
-// The PBX's connection to its directory: the one reader of entries, and the writes under way.
+// The PBX's connection to its directory. It reads all entries, and keeps track of pending writes.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -16,21 +16,21 @@ class pbx_user;
 
 // One request that changes one entry, which is read again afterwards.
 struct directory_write {
-    event request;  // LDAP_ADD, _MODIFY, _DELETE or _TARV_ADD_REPLACE; its context is given here
-    std::string cn; // of the entry, when it is written
-    // What it then holds, where that is known. The guid of a record names the user who is renamed.
+    event request;  // LDAP_ADD, _MODIFY, _DELETE or _TARV_ADD_REPLACE; write() sets its context
+    std::string cn; // of the entry, after the write
+    // The entry's new contents, if known. In a rename, the guid of the record identifies the user.
     std::optional<user_record> user;
     std::optional<admin_record> admin;
 
-    // Each is called once if it is set, also when the connection ends, and never before write()
-    // returns. The second comes when the entry has been read again.
+    // If set, each is called exactly once, even if the connection ends, and never before write()
+    // returns. `applied` is called when the entry has been read again.
     std::function<void(uint32_t result)> answered;
     std::function<void(bool ok)> applied;
 };
 
 class user_store final : pbx_receiver {
 public:
-    // Tells when the users have been read, and when the connection has ended.
+    // `state_changed` is called when the users have been read, and when the connection has ended.
     user_store(pbx_api& pbx, std::function<void()> state_changed);
     ~user_store();
 
@@ -40,14 +40,14 @@ public:
     bool closed() const { return !connection_; }
     bool users_read() const { return users_read_; }
 
-    bool write(directory_write what); // false, and nobody is called, without a connection
+    bool write(directory_write what); // false without a connection; then nothing is called
     void write_applied(const user_record& before, const user_record& record); // pbx_user::rewrite
     void ldap_ctl(text context); // deletes the naming context of that name
 
-    // What the next change builds on: while writes are under way the record that was written last.
+    // The record on which the next change builds: while writes are under way, the one written last.
     const user_record& latest(const pbx_user& user) const;
-    const user_record* latest(std::string_view cn) const; // of who has or gets the name; or null
-    bool is_being_deleted(const std::string& cn) const;   // a change would make the entry anew
+    const user_record* latest(std::string_view cn) const; // for a present or future name; or null
+    bool is_being_deleted(const std::string& cn) const;   // a change would create it again
     const promised_ids& promised() const { return promised_; }
     const admin_record& latest_admin() const;
     const admin_record& admin() const { return admin_; } // in force, with the access lists
@@ -61,7 +61,7 @@ private:
         std::optional<admin_record> admin;
         bool stale = false;    // the PBX's object may differ from the entry even if the writes fail
         bool deleting = false; // by the last of the writes
-        std::optional<ldap_entry> news; // the last notification, for when the name leads elsewhere
+        std::optional<ldap_entry> news; // the last notification, in case the entry was renamed
         bool name_taken = false;        // by another entry
     };
     struct pending_write {
@@ -108,7 +108,7 @@ private:
     context_t first_search_ = 0;
     std::map<context_t, pending_write> pending_;
     std::map<std::string, busy_entry> busy_;
-    std::set<std::pair<std::string, std::string>> names_; // that their users get, with the keys
+    std::set<std::pair<std::string, std::string>> names_; // future names, with their keys in busy_
     promised_ids promised_;
     admin_record admin_;
 };

@@ -1,4 +1,4 @@
-// What applications show on the display of a phone: an application has screens, a screen has pages,
+// The display of a phone, as applications use it: an application has screens, a screen has pages,
 // and a page has buttons and function keys.
 #pragma once
 
@@ -12,24 +12,24 @@ namespace tarv_os {
 
 class modular;
 
-// Anything that an application has on the display. It belongs to the display's service.
+// Base of all objects of an application on the display. Owned by the display's service.
 class forms_object {
 protected:
     ~forms_object() = default;
 };
 
-// A report of the display. What its type doesn't have is zero.
+// An event from the display. Members that its type doesn't use are zero.
 struct forms_event_record {
     static constexpr uint32_t app_state = 4000; // for an application
     static constexpr uint32_t screen_left = 4005;
     static constexpr uint32_t pressed = 4006;   // for a button or a function key
     static constexpr uint32_t app_input = 4009; // for an application
-    static constexpr uint32_t gone = 4011;      // for any object: it is no more
+    static constexpr uint32_t gone = 4011;      // for any object: it has been deleted
 
     uint32_t type = 0;
     uint32_t size = 0; // in bytes, as displays count it
 
-    bool up = false; // the display is there
+    bool up = false; // the display is connected
     bool idle = false;
     bool discard = false;
     bool long_press = false;
@@ -38,9 +38,8 @@ struct forms_event_record {
     uint8_t bank = 0;
 };
 
-// Hears what happens to an object that it had made, and outlives it. The last thing that it hears
-// is that the object is gone. Until then, and as long as something in it isn't gone, it can be
-// used.
+// Receives the events of an object that it has created, and must outlive it. The last event is
+// `gone`. Until then, and as long as an object inside it exists, the object can be used.
 class forms_user {
 public:
     virtual void forms_event(forms_object& from, const forms_event_record& e) = 0;
@@ -59,7 +58,7 @@ protected:
     ~forms_button() = default;
 };
 
-// What a function key shows. Icons go by their names; none: no icon.
+// The state of a function key on the display. Icons are given by name; an empty name means no icon.
 struct forms_key_update {
     uint8_t label_type = 0;
     uint8_t show = 0;
@@ -101,7 +100,7 @@ public:
     forms_button& create_button_with_symbol(uint32_t options, std::string_view title,
                                             uint32_t symbol, forms_user& user);
 
-    // The same, unless entries are collected for later: then it adds one and makes no button.
+    // The same; but if `entries` is given, only adds an entry to that for later, and returns null.
     struct button_entry {
         uint32_t symbol;
         std::string title;
@@ -116,7 +115,7 @@ protected:
 class forms_screen : public forms_object {
 public:
     virtual forms_page* create_page(uint32_t options, std::string_view title,
-                                    forms_user& user) = 0; // null when it shows none
+                                    forms_user& user) = 0; // null if none can be created
     virtual void activate_page(forms_page& page) = 0;
     virtual void destroy_page(forms_page& page) = 0;
 
@@ -141,7 +140,7 @@ struct forms_properties {
 // The service of one display.
 class forms2 {
 public:
-    virtual std::optional<forms_properties> get_properties() const = 0; // none: no display is there
+    virtual std::optional<forms_properties> get_properties() const = 0; // none: no display
     virtual forms_app& create_app(uint32_t type, uint32_t position, forms_user& user) = 0;
     virtual void activate_app(forms_app& app) = 0;
     virtual void show_app(forms_app& app) = 0;
@@ -155,7 +154,7 @@ protected:
     ~forms2() = default;
 };
 
-// The service that runs as the module's sub-object of that name; null for any other sub-object.
+// The module's sub-object of that name; null if that isn't a display service.
 forms2* forms_lookup(const modular& module, std::string_view name);
 
 } // namespace tarv_os

@@ -2,7 +2,8 @@
 
 namespace tarv_os {
 
-// Shows each field that the type has, and returns the size that goes with them; 0 for other types.
+// Calls `field` for each field of the event's type, and returns the event's size; 0 for types
+// without fields.
 template <class Record, class Field>
 static uint32_t for_fields(Record& e, Field field) {
     switch (e.type) {

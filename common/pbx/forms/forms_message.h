@@ -1,5 +1,5 @@
-// The SOAP messages between an application and a display that are far from each other. Each one is
-// for a single object, whose id stands in the header.
+// SOAP messages between an application and a remote display. Each is for one object, whose id is in
+// the header.
 #pragma once
 
 #include "common/lib/document/soap.h"
@@ -28,7 +28,7 @@ public:
     bool is(std::string_view method) const { return this->method() == method; }
 };
 
-// A report of the display: the method "forms_event".
+// An event from the display: the method "forms_event".
 packet forms_event_message(const text& object, const forms_event_record& e);
 void read_forms_event_fields(const soap_reader& message, forms_event_record& e); // by its type
 

@@ -1,5 +1,5 @@
-// The sub-object "forms_phys": a display that talks over a data link. The first word of its line
-// names the module instance that is the link.
+// The sub-object "forms_phys": a display at the far end of a data link. Its first argument names
+// the module instance that provides the link.
 #include "common/os/modular.h"
 #include "common/pbx/forms/forms_soap.h"
 #include "common/voip/ph_event.h"
@@ -32,8 +32,8 @@ private:
     void send(packet message) override {
         if (attached_)
             return send(link_, ph_event_send{.data = std::move(message)});
-        if (waiting_.count() == most_waiting) // a display that comes so late is drawn on anew
-            waiting_.clear();
+        if (waiting_.count() == most_waiting)
+            waiting_.clear(); // applications redraw everything when the display connects
         waiting_.put_tail(std::move(message));
     }
 
@@ -47,7 +47,7 @@ private:
     void on_deactivate(ph_event_deactivate&, serial*) {
         attached_ = false;
         detach();
-        waiting_.clear(); // with what the applications had to say to this
+        waiting_.clear(); // including what applications sent on detach()
     }
     void on_recv_result(ph_event_recv_result& e, serial*) { recv(e.data); }
 
@@ -55,7 +55,7 @@ private:
 
     serial_ref link_;
     bool attached_ = false;
-    queue waiting_; // for the link to come up
+    queue waiting_; // until the link is up
 };
 
 modular_handler_of<forms_phys> forms_phys_handler("forms_phys");

@@ -10,14 +10,14 @@ static text new_id() {
     return lib_string("%x", kernel::box_unique_id());
 }
 
-// What stands for one thing on the display. Both sides know it by its id.
+// Represents one object on the display. Both sides identify it by its id.
 class forms_soap_object : public btree_node, public list_element {
 public:
     forms_soap_object(forms_soap& service, forms_object& self, forms_user& user)
         : id(new_id()), service_(service), self_(self), user_(&user) {
         service.objects_.put(*this);
     }
-    // The things that it holds have gone before.
+    // Objects inside it have been deleted before.
     virtual ~forms_soap_object() { report({.type = forms_event_record::gone, .size = 8}); }
 
     virtual void recv(const received_forms_message& message) {
@@ -50,7 +50,7 @@ protected:
 
 private:
     forms_object& self_;
-    forms_user* user_; // null when it has heard the last
+    forms_user* user_; // null after the last event
 };
 
 const text& forms_soap_id(const forms_soap_object& object) {
@@ -93,7 +93,7 @@ public:
 
     forms_soap_fkey(forms_soap& service, forms_user& user)
         : forms_soap_object(service, *this, user) {}
-    // Scripts know the end of a function key by this name; that of a page isn't reported.
+    // Scripts expect this name when a function key is deleted. The deletion of a page isn't traced.
     ~forms_soap_fkey() override { watch("_forms_soap_page"); }
 
     void update(const forms_key_update& state) override;
@@ -174,7 +174,7 @@ public:
         tell("change_title", [&](soap_writer& m) { m.put_string("title", title); });
     }
 
-    // The display says when they are gone.
+    // The display reports when they are gone.
     void destroy_control(forms_button& button) override {
         static_cast<forms_soap_button&>(button).tell("destroy_control");
     }
@@ -187,7 +187,7 @@ public:
 
 private:
     owning_list<forms_soap_fkey> keys_;
-    owning_list<forms_soap_button> buttons_; // they end first
+    owning_list<forms_soap_button> buttons_; // deleted first
 };
 
 void forms_soap_button::recv(const received_forms_message& message) {
@@ -295,7 +295,7 @@ void forms_soap::show_app(forms_app& app) {
     send(forms_message(id_, "show_app", [&](soap_writer& m) { m.put_string("app", id); }));
 }
 
-// Displays know no message for this.
+// Displays have no message for this.
 void forms_soap::destroy_app(forms_app& app) {
     apps_.remove(static_cast<forms_soap_app&>(app));
 }

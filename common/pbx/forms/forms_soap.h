@@ -1,5 +1,5 @@
-// A display at the far end of a link. What applications do with it becomes messages, and its
-// messages become reports to them.
+// A remote display. Calls by applications become messages to it, and its messages become events for
+// them.
 #pragma once
 
 #include "common/lib/btree.h"
@@ -14,7 +14,7 @@ class packet;
 
 const text& forms_soap_id(const forms_soap_object& object);
 
-// Owns all that applications have on the display, until they destroy it.
+// Owns all objects of applications on the display, until they are destroyed.
 class forms_soap : public forms2 {
 public:
     std::optional<forms_properties> get_properties() const override { return properties_; }
@@ -32,7 +32,7 @@ protected:
     virtual ~forms_soap();
 
     void attach(const char* name); // the link is up
-    void detach();                 // it is down, and the display unknown
+    void detach();                 // it is down; forgets the display's properties
     void recv(const packet& message);
     virtual void send(packet message) = 0;
 

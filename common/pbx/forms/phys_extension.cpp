@@ -1,5 +1,5 @@
-// The module "phys_extension": applications reach the displays that run as its sub-objects over a
-// data link. The line that starts it names the instance that is the link.
+// The module "phys_extension": remote applications use the displays that run as its sub-objects.
+// Its start line names the module instance that provides the data link.
 #include "common/lib/str.h"
 #include "common/os/config.h"
 #include "common/os/modular.h"

@@ -7,7 +7,7 @@ namespace tarv_os {
 struct soap_forms_owned : list_element {};
 struct soap_forms_sibling : list_element {};
 
-// What stands for one thing that the application has on a display, under the application's id.
+// Represents one object of the application on a display, under the application's id.
 class soap_forms_object : public btree_node,
                           public soap_forms_owned,
                           public soap_forms_sibling,
@@ -21,7 +21,7 @@ public:
 
     virtual void recv(received_forms_message& request) = 0;
 
-    // An application whose link went down hears no more.
+    // The application gets no more events once its link is down.
     void forms_event(forms_object&, const forms_event_record& e) final {
         if (in_tree())
             forms_.send(forms_event_message(id, e));
@@ -34,18 +34,18 @@ public:
 protected:
     using siblings = list<soap_forms_object, soap_forms_sibling>;
 
-    // Ends it on the display, which answers that it is gone.
+    // Destroys the object on the display, which then reports it gone.
     virtual void destroy() {}
     static void destroy_all(siblings& objects) {
         while (soap_forms_object* object = objects.get_head())
             object->destroy();
     }
-    void destroy_if_held(soap_reader&) { // by an object that is still there
+    void destroy_if_held(soap_reader&) { // if its container still exists
         if (soap_forms_sibling::in_list())
             destroy();
     }
 
-    // A new object as the request wants it; none without an id, and when that is taken.
+    // Creates the object that the request asks for. None if its id is missing or in use.
     template <class Object, class Holder>
     std::unique_ptr<Object> make(soap_reader& request, Holder& holder) {
         const text id = request.get_string("new");
@@ -137,7 +137,7 @@ private:
     forms_page& page_;
 };
 
-// The names that displays know; none for any other.
+// The name, if displays know it; else empty.
 static text icon(const text& name) {
     static constexpr const char* icons[] = {
         "key",        "divert",      "list",    "letter",      "letter-black",
@@ -340,7 +340,7 @@ private:
             &display_.create_app(request.get_int("app_type"), request.get_int("position"), *app);
         add(apps_, std::move(app));
     }
-    // The one that the request names, if this display shows it.
+    // The application named in the request, if it is on this display.
     forms_app* app_of(soap_reader& request) const {
         const auto* app = dynamic_cast<soap_forms_app*>(find(request.get_string("app")));
         return app && &app->service == &display_ ? app->display : nullptr;

@@ -1,5 +1,5 @@
-// An application at the far end of a link, which draws on displays here. Its messages become calls
-// of their services, and their reports become messages to it.
+// A remote application that uses displays here. Its messages become calls to the displays, and
+// their events become messages to it.
 #pragma once
 
 #include "common/lib/btree.h"
@@ -15,26 +15,26 @@ struct soap_forms_owned;
 
 const text& soap_forms_id(const soap_forms_object& object);
 
-// Owns what stands for the application's things on the displays, until those say that they are
+// Owns a representative for each object of the application, until the display reports the object
 // gone.
 class soap_forms {
 protected:
-    explicit soap_forms(const modular& owner); // whose sub-objects are the displays
+    explicit soap_forms(const modular& owner); // its sub-objects are the displays
     virtual ~soap_forms();
 
     void recv(const packet& message);
-    void detach(); // the link is down: whatever the application has on displays is destroyed
+    void detach(); // the link is down: destroys all objects of the application
     virtual void send(packet message) = 0;
 
-    trace_switch trace_forms; // tells of unknown methods and of the end of objects
+    trace_switch trace_forms; // traces unknown methods and deleted objects
 
 private:
     friend class soap_forms_object;
 
     const modular& owner_;
-    btree<soap_forms_object, soap_forms_id> known_; // to the application
+    btree<soap_forms_object, soap_forms_id> known_; // by the application's ids
     owning_list<soap_forms_object, soap_forms_owned> attachments_;
-    // The newest first, so none ends before what it holds.
+    // Newest first, so that objects are deleted before the object that contains them.
     owning_list<soap_forms_object, soap_forms_owned> shown_;
 };
 

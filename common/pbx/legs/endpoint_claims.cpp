@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// A phone would answer, dial or press keys, as if its own user did.
+// Facilities that make a phone answer, dial or press keys as if its own user did.
 static bool orders_a_phone(const event& facility) {
     return facility.is<fty_event_tarvelonics_remote_control, fty_event_cisco_remotecc_request,
                        fty_event_cp_pick_exe>();
@@ -31,7 +31,8 @@ bool is_signed_by_address(const fty_event_im_message& message, const endpoint_ad
            (!str::utf8_casecmp(name, sender.h323.utf8()) || name == sender.number.digits());
 }
 
-// In a chat. A phone may pass on what others have said there, but it is seen who does so.
+// Whether a chat message names another sender than its phone. Phones may relay messages of others,
+// but then the phone's user is named, too.
 static bool names_another(const fty_event_im_message& said, const pbx_connector_api& phone) {
     const endpoint_addr& own = phone.user()->address();
     const std::string_view name = said.sender.view();
@@ -50,7 +51,7 @@ static void name_phone(const pbx_connector_api& phone, std::vector<event>& facil
         if (auto* name = each.as<fty_event_name_identification>()) {
             if (!name->restricted)
                 name->name = display;
-            else if (name->name.view() != display) // it has withheld it
+            else if (name->name.view() != display) // withheld: stays only if true
                 name->name = {};
             name->name_ucs2 = {};
         } else if (auto* diversion = each.as<fty_event_diverting_leg2>()) {
@@ -81,7 +82,7 @@ void correct_claims(const pbx_connector_api& from, const event_type& carrier,
     if (!user || user->kind() != user_kind::user)
         return;
     name_phone(from, facilities);
-    if (&carrier != &sig_event_facility::type) // where the PBX serves them
+    if (&carrier != &sig_event_facility::type) // only there the PBX handles them
         erase_facilities<fty_event_ct_initiate, fty_event_diversion_callreroute>(facilities);
 }
 

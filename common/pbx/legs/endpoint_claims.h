@@ -1,4 +1,4 @@
-// What is believed of the facilities that endpoints send.
+// Checks what endpoints claim and request in their facilities.
 #pragma once
 
 #include "common/os/event.h"
@@ -12,19 +12,19 @@ class pbx_user;
 struct endpoint_addr;
 struct fty_event_im_message;
 
-// Another PBX is believed in everything, and believes this one. Nobody else says who watches, hides
-// a subscription behind other facilities, or tells the phone at the other end what to do: that is
-// for applications. Gateways speak for others; a phone is who it has registered as, whatever it
-// says, and so is whoever has diverted or transferred a call that it places.
+// Corrects the facilities that an endpoint sends. Another PBX is trusted. Nobody else may monitor a
+// group, hide a subscription behind other facilities, or command the phone at the other end: that
+// is for applications. Gateways may name other parties. A phone always appears as its registered
+// user, also as the party that diverted or transferred a call.
 void correct_claims(const pbx_connector_api& from, const event_type& carrier,
                     std::vector<event>& facilities);
 
-// Whether a message is signed with the user part of its sender's address, as SIP phones do.
+// Whether the sender in a message is the user part of the phone's address, as SIP phones write it.
 bool is_signed_by_address(const fty_event_im_message& message, const endpoint_addr& sender);
 
-// Keys for announcements and intercoms ask the called phone to answer by itself. It hears of each
-// announcement, and decides by its own settings. An intercom's order to answer becomes one where
-// the caller may also pick up its user's calls.
+// Announcement and intercom keys ask the called phone to answer automatically. The phone is
+// notified of each announcement, and decides by its own settings. An intercom call is passed on as
+// an announcement if the caller may also pick up the called user's calls.
 void note_announcement(pbx_connector_api& caller, const std::vector<event>& setup_facilities);
 void announce(const pbx_connector_api& caller, const pbx_user& called,
               std::vector<event>& setup_facilities);

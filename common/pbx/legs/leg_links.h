@@ -1,4 +1,4 @@
-// To which other legs a leg is tied.
+// Links between the legs of a call.
 #pragma once
 
 #include <vector>
@@ -7,22 +7,22 @@ namespace tarv_os {
 
 class pbx_connector_api;
 
-// Every link holds both ways, and a leg that ends leaves them all. Changing one sends nothing.
+// Links are mutual. A leg that ends leaves all of them. Changing a link sends no event.
 class leg_links {
 public:
     explicit leg_links(pbx_connector_api& leg) : leg_(leg) {}
 
-    // With whom it talks.
+    // The leg that it talks to.
     pbx_connector_api* peer() const { return peer_; }
     void set_peer(pbx_connector_api* other); // both leave their former peers
 
-    // Until the answer, the legs that were placed for a call depend on the leg that they serve.
+    // Until one answers, the legs placed for a call are dependents: they serve the calling leg.
     pbx_connector_api* served() const { return served_; }
     std::vector<pbx_connector_api*> dependents() const { return dependents_; } // the oldest first
     bool has_dependents() const { return !dependents_.empty(); }
     void serve(pbx_connector_api* caller);
 
-    // An internal leg, and the leg whose media stand in for its own: those of a mobile phone.
+    // Pairs an internal leg with the leg that provides its media: that of a mobile phone.
     pbx_connector_api* pair() const { return pair_; }
     void set_pair(pbx_connector_api* other); // both leave their former pairs
 

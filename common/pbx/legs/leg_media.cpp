@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Of a phone's channel before the answer. H.245 needs some ten.
+// Limits the events kept for a phone's channel before the answer. H.245 needs about ten.
 constexpr size_t most_kept_events = 100;
 
 pbx_connector_api& leg_media::end() const {
@@ -28,7 +28,7 @@ void leg_media::join(pbx_connector_api& other) {
     own.leave();
     theirs.leave();
     if (own.leg_.ended() || theirs.leg_.ended() || own.partner_ || theirs.partner_)
-        return; // an observer of what has just happened had other plans
+        return; // an observer has joined or ended one of them meanwhile
     own.partner_ = &theirs.leg_;
     theirs.partner_ = &own.leg_;
 }

@@ -1,7 +1,8 @@
-// Between which two legs the media of a call flow.
+// The media connection between two legs.
 //
-// The PBX carries none itself. It says which two ends hear of each other, and the stacks agree on
-// the rest: after CHANNEL_UNPAUSE each asks its endpoint anew where media shall go.
+// The PBX carries no media itself. It chooses the two ends that exchange media events, and the
+// stacks negotiate the rest: after CHANNEL_UNPAUSE each stack asks its endpoint again for a media
+// address.
 #pragma once
 
 namespace tarv_os {
@@ -9,7 +10,7 @@ namespace tarv_os {
 class event;
 class pbx_connector_api;
 
-// Each operation is about the leg's media end: the leg itself or, if it is none, its pair.
+// All operations act on the leg's media end: the leg itself or, if it has no media, its pair.
 class leg_media {
 public:
     explicit leg_media(pbx_connector_api& leg) : leg_(leg) {}
@@ -17,22 +18,22 @@ public:
     pbx_connector_api& end() const;
     pbx_connector_api* partner() const; // the end that it is joined with
 
-    // Both leave their former partners. One that only played a tone is released.
+    // Both leave their former partners. A former partner that only played a tone is released.
     void join(pbx_connector_api& other);
-    void join_unpause(pbx_connector_api& other); // and has them agree anew
+    void join_unpause(pbx_connector_api& other); // and renegotiates their media
     void unjoin();
 
-    void pause();   // unjoins it, and has its endpoint send nothing
-    void unpause(); // has it agree anew with its partner; nothing without two ends
+    void pause();   // unjoins it, and stops its endpoint from sending
+    void unpause(); // renegotiates with its partner, if both have media
 
-    // What its channel has said, for the partner's. False when there is none to hear it.
+    // Passes an event from its channel on to the partner's. False if no partner can take it.
     bool pass_on(event& e) const;
 
-    // Whether the answer to its call must be followed by an unpause: it has had media before.
+    // True if an unpause must follow the answer to its call, because it has had media before.
     bool needs_new_media() const;
     void set_needs_new_media(bool on = true) { needs_new_media_ = on; }
 
-    void leave(); // at its end; the media of its pair stay as they are
+    void leave(); // when the leg ends; doesn't change its pair's media
 
 private:
     leg_media& of_end() const;

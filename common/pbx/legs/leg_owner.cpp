@@ -34,7 +34,7 @@ void leg_owner::leave() {
     leaving_ = false;
 }
 
-// ---- What he has to do
+// ---- Counts of busy and alerting calls
 
 void leg_owner::set_counted(bool on) {
     counted_ = on && user_;

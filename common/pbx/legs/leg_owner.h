@@ -1,4 +1,4 @@
-// Whose call a leg is, and whether it makes him busy.
+// The user whose call a leg is, and whether the leg makes that user busy.
 #pragma once
 
 #include "common/pbx/pbx_observers.h"
@@ -11,13 +11,13 @@ class leg_owner final : private pbx_user_holder {
 public:
     explicit leg_owner(pbx_connector_api& leg) : leg_(leg) {}
 
-    pbx_user* user() const { return user_; } // null when there is none, or he has been removed
-    void set(pbx_user& user);                // his removal releases the leg
-    // Makes it one of his calls. Observers may change the setup, hold it, or release the leg.
+    pbx_user* user() const { return user_; } // null without a user, or after the user's removal
+    void set(pbx_user& user);                // removing the user releases the leg
+    // Adds the leg to the user's calls. Observers may release it, or change or hold back the setup.
     void add_call(const leg_start& start);
     void leave();
 
-    void set_counted(bool on); // whether what follows counts for him
+    void set_counted(bool on); // whether the call counts as busy and alerting
     void count(call_message message);
 
 private:
@@ -27,7 +27,7 @@ private:
 
     pbx_connector_api& leg_;
     pbx_user* user_ = nullptr;
-    bool leaving_ = false; // his observers are being told
+    bool leaving_ = false; // the user's observers are being notified
     bool counted_ = false;
     bool counted_busy_ = false;
     bool counted_alerting_ = false;

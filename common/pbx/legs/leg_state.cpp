@@ -74,7 +74,7 @@ bool leg_state::was_connected() const {
     return has_seen(call_message::r_conn) || has_seen(call_message::x_conn);
 }
 
-// Applications know the two ways of disconnecting by these names, which are each other's.
+// For disconnects, applications expect the names of the two directions swapped.
 call_message leg_state::message_of_state() const {
     using enum call_message;
     constexpr call_message of_called[] = {r_setup, r_setup, x_setup_ack, x_call_proc, x_alert,

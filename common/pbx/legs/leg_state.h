@@ -1,4 +1,4 @@
-// How far a leg's call has come, as the messages that have passed it say.
+// The state of a leg's call, derived from the messages that have passed the leg.
 #pragma once
 
 #include "common/voip/cause.h"
@@ -33,7 +33,7 @@ enum class call_message : uint8_t {
 };
 const char* call_message_name(call_message message); // "r-setup"
 
-// What a signalling event is on its way to the endpoint, or from it; none for most.
+// The call_message of a signalling event on its way to the endpoint, or from it. None for most.
 std::optional<call_message> message_to_endpoint(const event& e);
 std::optional<call_message> message_from_endpoint(const event& e);
 
@@ -49,17 +49,17 @@ enum class call_state : uint8_t {
     parked,
 };
 
-// What the state word has beside the call_state in its low bits.
+// Flags of the state word. Its low bits are the call_state.
 namespace call_flag {
 enum : uint16_t {
     to_endpoint = 0x80, // the PBX has called it
     holding = 0x100,    // it has put its peer on hold
     hears_music = 0x200,
-    waiting = 0x400, // at a party who is busy
+    waiting = 0x400, // for a party who is busy
 };
 }
 
-// Each change is told to the leg's intercepts.
+// Notifies the leg's intercepts of each change.
 class leg_state {
 public:
     leg_state(intercept_chain& intercepts, leg_owner& owner)
@@ -67,7 +67,7 @@ public:
 
     call_state code() const { return code_; }
     const char* name() const; // as listings show it: "Alerting"
-    uint16_t word() const;    // the code, and whether it leads to the endpoint
+    uint16_t word() const;    // the code, with the flag to_endpoint
     uint16_t call_flags() const { return word() | flags_; }
 
     bool to_endpoint() const { return has_seen(call_message::r_setup); }
@@ -78,21 +78,21 @@ public:
     bool was_connected() const;
     bool has(uint16_t flag) const { return call_flags() & flag; }
 
-    const cause_ie& cause() const { return cause_; } // the first that was given for the end
+    const cause_ie& cause() const { return cause_; } // the first one received for the release
 
-    void set_call_state(call_message message); // it has passed
+    void set_call_state(call_message message); // for a message that has passed
     void note(const event& e, std::optional<call_message> message);
     void report(const char* text = "update");
-    void report_new_party(); // whom a transfer has brought
-    // Its user has called the party himself.
+    void report_new_party(); // after a transfer
+    // Whether the leg's user called the current party.
     bool has_called_party() const { return !to_endpoint() && !is_parked() && !has_new_party_; }
-    void repeat(); // reports anew how things stand, by the message that would have led here
+    void repeat(); // reports the state again, as the message that would have led to it
     void set_flag(uint16_t flag, bool on);
     void set_parked();
     void set_cause(const cause_ie& cause) { cause_ = cause; }
 
 private:
-    call_message message_of_state() const; // the one that would have led here
+    call_message message_of_state() const; // that would have led to this state
     void change_flag(uint16_t flag, bool on) { flags_ = on ? flags_ | flag : flags_ & ~flag; }
 
     intercept_chain& intercepts_;

@@ -29,9 +29,9 @@ public:
     size_t count() const { return by_id_.size(); }
 
     void release_all();
-    void end_all(); // without waiting for the stacks; while the rest of the PBX is still there
+    void end_all(); // doesn't wait for the stacks; needs the rest of the PBX
 
-    // For the legs.
+    // Called by the legs.
     uint32_t new_id();
     void index(const pbx_connector_api& leg, const call_identifier& next_call_id);
     std::unique_ptr<pbx_connector_api> take(const pbx_connector_api& leg);

@@ -43,7 +43,7 @@ void pbx_connector::send(event e) {
         *list = stack_.encode(fty_packets_to_events(*list));
     if (stack_.get_call())
         stack_.send(std::move(e));
-    else if (release_sent_) // it has gone with its stack, and answers nothing
+    else if (release_sent_) // the stack is gone, and won't reply
         end();
 }
 

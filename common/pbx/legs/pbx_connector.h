@@ -7,18 +7,18 @@
 
 namespace tarv_os {
 
-// Ends with the SIG_REL of its stack, which also answers the one that the PBX sends.
+// Ends when its stack sends SIG_REL, which the stack also does in reply to one from the PBX.
 class pbx_connector final : public pbx_connector_api, private pbx_receiver {
 public:
     MEM_CLASS(pbx_connector, "pbx_connector")
 
-    // With a call, a facility entity and, for a setup with media, a channel. Null when the stack
-    // makes no call.
+    // Creates a leg with a call, a facility entity and, for a setup with media, a channel. Null if
+    // the stack creates no call.
     static pbx_connector* create(pbx_api& pbx, shared_signaling on, const sig_event_setup& setup,
                                  const char* name);
     explicit pbx_connector(pbx_api& pbx);
 
-    // Takes the call that a listener was offered, and gives the facilities of its setup.
+    // Accepts the call offered to a listener, and returns the facilities of its setup.
     std::vector<event> accept(serial& listener, const sig_event_setup& setup);
 
     void send(event e) override;

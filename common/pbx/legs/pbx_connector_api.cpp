@@ -21,7 +21,7 @@ void pbx_connector_api::set_ids(const call_ids& ids) {
         intercepts_.tell(&pbx_intercept::conf_changed);
 }
 
-// ---- Its end
+// ---- Release
 
 void pbx_connector_api::release(const cause_ie& cause) {
     xmit(sig_event_rel{.cause = cause});
@@ -71,7 +71,7 @@ void pbx_connector_api::recv(event e) {
     if (ended_)
         return;
     const bool last = e.is<sig_event_rel>();
-    const bool crossed = released_ && !last; // with the release that is on its way
+    const bool crossed = released_ && !last; // it crossed our release
     released_ |= last;
     if (!crossed && intercepts_.intercept_recv(e) && !ended_) {
         state_.note(e, message_from_endpoint(e));

@@ -1,4 +1,4 @@
-// A leg for whoever inside the PBX wants to be a party of a call without being a leg himself.
+// A leg for a part of the PBX that takes part in a call without being a leg itself.
 #pragma once
 
 #include "common/pbx/legs/pbx_connector_api.h"
@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Its user hears what the other side sends, and speaks by recv(). SIG_REL is the last thing that he
-// hears, and ends the leg. Without a user, so does SIG_CONN: the call has reached its party.
+// Its receiver gets the events from the other side, and sends events by recv(). SIG_REL is the last
+// one, and ends the leg. Without a receiver, so does SIG_CONN: the call has reached its party.
 class pbx_connector_intern final : public pbx_connector_api {
 public:
     MEM_CLASS(pbx_connector_intern, "pbx_connector_intern")
@@ -17,7 +17,7 @@ public:
     explicit pbx_connector_intern(pbx_api& pbx, receiver user = {})
         : pbx_connector_api(pbx), receiver_(std::move(user)) {}
 
-    void detach() { attached_ = false; } // before the user ends, if he does so first
+    void detach() { attached_ = false; } // needed if the receiver's owner ends before the leg
 
 private:
     void send(event e) override;

@@ -1,4 +1,4 @@
-// What hooks into a leg, to watch its call or to steer it.
+// Hooks that watch or steer the call of a leg.
 #pragma once
 
 #include "common/os/retire.h"
@@ -11,31 +11,32 @@ namespace tarv_os {
 class event;
 class pbx_connector_api;
 
-// Belongs to its leg. It may end itself, the leg or any other in each of its operations, and stays
-// valid until the handler that is running has returned.
+// Owned by its leg. Each operation may end the intercept itself, its leg or other legs. It stays
+// valid until the running handler returns.
 class pbx_intercept : public retirable {
 public:
     enum class divert_reason : uint8_t { incomplete, no_reply };
 
-    pbx_connector_api* leg() const { return leg_; } // null before it is added and when it is gone
-    void remove();                                  // from its leg, which ends it without a word
-    void rehome(pbx_connector_api& to);             // moves it to the tail of another leg's
+    pbx_connector_api* leg() const { return leg_; } // null until added, and after removal
+    void remove();                                  // from its leg, and ends it without leg_ended()
+    void rehome(pbx_connector_api& to);             // moves it to the end of another leg's chain
 
     // An event on its way to the endpoint, or from it. It may be changed; false consumes it.
     virtual bool intercept_xmit(event&) { return true; }
     virtual bool intercept_recv(event&) { return true; }
 
-    // The state word with all its flags, and the name of what has happened: "x-alert", "update".
+    // Gets the state word with all flags, and the name of the change: "x-alert", "update".
     virtual void new_state(uint16_t /*flags*/, const char* /*message*/, bool /*repeat*/) {}
     virtual void conf_changed() {}
-    virtual void fty_notify(const event& /*facility*/) {} // one that passes, in either direction
+    virtual void fty_notify(const event& /*facility*/) {} // in either direction
     virtual void uui_notify(const octets& /*user_user*/) {}
-    virtual void add_party(const char* /*type*/, const endpoint_addr&) {} // "ct": who transferred
+    // Another party of the call: for "ct", the user who transferred it.
+    virtual void add_party(const char* /*type*/, const endpoint_addr&) {}
 
-    // The leg's call has got nowhere. True when this has sent it somewhere else.
+    // The leg's call has reached nobody. True if the intercept sent it elsewhere.
     virtual bool divert_request(divert_reason) { return false; }
 
-    // The last thing that it hears, before the leg's observers do; leg() is null by now.
+    // The last notification, after the leg's observers have got theirs. leg() is already null.
     virtual void leg_ended(pbx_connector_api&) {}
 
 private:
@@ -43,12 +44,12 @@ private:
     pbx_connector_api* leg_ = nullptr;
 };
 
-// The intercepts of one leg, in the order in which they are asked.
+// The intercepts of one leg, in the order in which they are called.
 class intercept_chain {
 public:
     explicit intercept_chain(pbx_connector_api& leg) : leg_(leg) {}
 
-    // Before the other one, else at the tail. A leg that has ended ends it at once.
+    // Adds it before the other one, or at the end. It ends at once if the leg has already ended.
     void add(std::unique_ptr<pbx_intercept> added, const pbx_intercept* before = nullptr);
     template <class Intercept, class... Values>
     Intercept& make(Values&&... values) {
@@ -69,12 +70,12 @@ public:
         return nullptr;
     }
 
-    // Each is false when an intercept has consumed the event.
+    // False if an intercept has consumed the event.
     bool intercept_xmit(event& e) { return pass(e, &pbx_intercept::intercept_xmit); }
     bool intercept_recv(event& e) { return pass(e, &pbx_intercept::intercept_recv); }
     bool divert_request(pbx_intercept::divert_reason reason);
 
-    // Calls an operation of those that are there now and still there at their turn.
+    // Calls an operation of each present intercept, unless it is removed before its turn.
     template <class Operation, class... Values>
     void tell(Operation operation, const Values&... values) {
         for (pbx_intercept* each : present())

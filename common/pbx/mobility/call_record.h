@@ -1,4 +1,4 @@
-// The record of one leg's call, for those who keep accounts.
+// The call detail record of one leg.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -9,15 +9,15 @@ namespace tarv_os {
 class pbx_connector_api;
 class pbx_user;
 
-// <cdr guid cn e164 dir> with an <event msg time e164 h323 conf/> for each thing that happens.
+// <cdr guid cn e164 dir> with an <event msg time e164 h323 conf/> for each event of the call.
 class call_record {
 public:
-    enum class direction : uint8_t { to, from }; // the user
+    enum class direction : uint8_t { to, from }; // to or from the user
 
     call_record(const pbx_user& user, const party_number& number, direction dir);
 
     void add_event(const pbx_connector_api& leg, const char* message);
-    // Once, for a call that another has handed on: who that was.
+    // Adds the transferring party of a transferred call. Does so only once.
     void note_transfer_origin(const pbx_connector_api& leg);
     void send(const pbx_connector_api& leg); // to the modules that take call records
 

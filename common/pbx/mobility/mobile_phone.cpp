@@ -21,7 +21,7 @@ public:
     pbx_mobility_out(pbx_api& pbx, receiver tell)
         : pbx_connector_api(pbx), tell_(std::move(tell)) {}
 
-    void dismiss(const cause_ie& cause) { // ends it and what is tied to it, without a word
+    void dismiss(const cause_ie& cause) { // ends it and its linked legs; notifies nobody
         attached_ = false;
         release_peers(*this, {.cause = cause});
         end();
@@ -73,7 +73,7 @@ private:
     mobile_phone& phone_;
 };
 
-// ---- Its leg
+// ---- The mobile's leg
 
 pbx_connector_api* mobile_phone::leg() const {
     pbx_connector_api* leg = watcher_ ? watcher_->leg() : nullptr;
@@ -128,7 +128,7 @@ route_result mobile_phone::connect_to_tones(pbx_connector_api& leg, sig_event_se
                   : pbx.router().call_tone_source(leg, std::move(setup));
 }
 
-// That of a dial tone has answered. It plays on, but is no longer the mobile's peer.
+// The source of the dial tone has answered. It plays on, but is no longer the mobile's peer.
 void mobile_phone::leave_source() {
     pbx_connector_api* own = leg();
     if (!own)

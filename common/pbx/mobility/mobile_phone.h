@@ -1,4 +1,4 @@
-// The mobile itself: by which leg the PBX reaches it, and what it hears there.
+// The mobile itself: the leg that reaches it, and the tones that it hears there.
 #pragma once
 
 #include "common/pbx/routing/call_router.h"
@@ -21,24 +21,25 @@ public:
         ~listener() = default;
     };
 
-    // The object places its calls. Tones come from the user of that cn, else from the PBX's source.
+    // `object` places its calls. Tones come from the user with the cn `tone_source`, or else from
+    // the PBX's source.
     mobile_phone(listener& to, pbx_user& object, std::string tone_source)
         : to_(to), object_(object), tone_source_(std::move(tone_source)) {}
 
-    pbx_connector_api* leg() const; // null until it is reached, and once it is released
+    pbx_connector_api* leg() const; // null until it is reached, and after its release
     bool is_reached() const { return watcher_; }
-    void follow(pbx_connector_api* leg); // that is its leg from now on; null: it has none
+    void follow(pbx_connector_api* leg); // makes this the mobile's leg; null: it has none
 
-    // For a call to it. The peer of this leg is then the mobile's.
+    // Creates the leg that calls the mobile. Its peer is then the mobile's leg.
     pbx_connector_api& make_caller();
     pbx_connector_api* called_leg() const;
 
     route_result connect_to_tones(pbx_connector_api& leg, sig_event_setup setup, pbx_tone tone);
     void play(pbx_tone tone);
-    void change(pbx_tone tone); // at the source that it hears already
+    void change(pbx_tone tone); // at the source to which it already listens
 
-    void release(const cause_ie& cause = {}); // its listener hears of that
-    void drop(const cause_ie& cause = {});    // whether it rings or has answered; nobody hears
+    void release(const cause_ie& cause = {}); // notifies the listener
+    void drop(const cause_ie& cause = {});    // ringing or answered; doesn't notify the listener
 
 private:
     class watcher;

@@ -70,7 +70,7 @@ void pbx_mobility_user::leave_record() {
         record_->define(nullptr);
 }
 
-// ---- Its calls
+// ---- Calls
 
 pbx_mobility_call* pbx_mobility_user::find_call(const pbx_fork& fork) const {
     const auto found = calls_.find(fork.id());
@@ -99,7 +99,7 @@ void pbx_mobility_user::close_calls() {
     cc_list_.tell(&pbx_mobility_cc::object_ends);
 }
 
-// ---- For the forks
+// ---- Requests of the forks
 
 route_result pbx_mobility_user::fork_call(pbx_connector_api& calling, pbx_fork& fork,
                                           const sig_event_setup& setup, const ringing& how) {
@@ -148,7 +148,7 @@ std::optional<bool> pbx_mobility_user::setup(pbx_user& caller, pbx_connector_api
                                              sig_event_setup& setup, std::vector<event>&,
                                              cause_ie& cause) {
     const endpoint_addr& from = leg.parties().own;
-    // One that has a party already is being transferred here, or is only to listen.
+    // A leg that already has a party is being transferred here, or only listens to tones.
     const bool own_call = !leg.state().was_connected() && !leg.marks().plays_tone;
     pbx_fork* fork = own_call ? record_->find_fork(from.number, from.h323) : nullptr;
     party_number preset = fork ? fork->take_callthru() : party_number();
@@ -168,7 +168,7 @@ std::optional<bool> pbx_mobility_user::setup(pbx_user& caller, pbx_connector_api
     return false;
 }
 
-// Another device of the user takes the party that his mobile talks to.
+// Another device of the user takes over the party of the user's mobile.
 bool pbx_mobility_user::hand_over_to(const pbx_user& owner, pbx_connector_api& leg) {
     const auto first = forks_by_owner_.lower_bound({&owner, 0});
     if (first == forks_by_owner_.end() || first->first != &owner)

@@ -2,14 +2,14 @@
 // this folder.
 //
 //   mobility_config.h   its settings
-//   mobility_call.h     what goes on with one mobile; mobility_ringing.cpp until it answers
-//   mobile_phone.h      the leg that reaches it, and what it hears
-//   mobility_control.h  what its user does with his calls
-//   mobility_legs.h     the legs that stand between the mobile and the other parties
+//   mobility_call.h     the calls of one mobile; mobility_ringing.cpp has them until it answers
+//   mobile_phone.h      the leg that reaches it, and the tones that it hears
+//   mobility_control.h  how its user dials, holds, toggles and transfers
+//   mobility_legs.h     the legs between the mobile and the other parties
 //   mobility_lines.h    which of them is active, held or waiting
-//   mobility_digits.h   what the mobile's keys mean
-//   mobility_cc.h       asks whether a mobile is free, for who waits for its user
-//   call_record.h       the account of a call
+//   mobility_digits.h   the meaning of the mobile's keys
+//   mobility_cc.h       asks whether a mobile is free, for callers who wait for its user
+//   call_record.h       the call detail record
 #pragma once
 
 #include "common/pbx/mobility/mobility_call.h"
@@ -20,7 +20,8 @@ namespace tarv_os {
 
 class pbx_mobility;
 
-// Owns one call for each fork that is in use. At its end each mobile keeps the party it talks to.
+// Owns one pbx_mobility_call for each fork in use. When the object ends, mobiles keep the party
+// that they talk to.
 class pbx_mobility_user final : public pbx_pseudo_user,
                                 private pbx_mobility_api,
                                 private pbx_user_config_info {
@@ -32,7 +33,7 @@ public:
     pbx_user& entry() const { return entry_; }
     const mobility_config& config() const { return config_; }
 
-    // Null when the fork has one, or when the object or the owner is about to end.
+    // Null if the fork has one already, or if the object or the owner is ending.
     pbx_mobility_call* make_call(pbx_user& owner, mobile_identity mobile);
     void retire_call(const pbx_mobility_call& call);
 
@@ -50,7 +51,7 @@ private:
     cc_request_handle cc_request(const pbx_fork& fork, pbx_cc_info& requester,
                                  bool no_reply) override;
 
-    void config_changed() override; // forks know it by its name
+    void config_changed() override; // forks refer to it by name
     void leave_record();
     pbx_mobility_call* find_call(const pbx_fork& fork) const;
     bool hand_over_to(const pbx_user& owner, pbx_connector_api& leg);
@@ -59,7 +60,7 @@ private:
     pbx_user& entry_;
     const mobility_config config_;
     named_ref<pbx_mobility> record_;
-    std::map<uint64_t, std::unique_ptr<pbx_mobility_call>> calls_; // by their forks
+    std::map<uint64_t, std::unique_ptr<pbx_mobility_call>> calls_; // by fork id
     std::set<std::pair<const pbx_user*, uint64_t>> forks_by_owner_;
     observer_list<pbx_mobility_cc> cc_list_;
     bool ending_ = false;

@@ -151,7 +151,7 @@ void pbx_mobility_call::close(const cause_ie& cause) {
     if (lines_.active() && lines_.active()->is_in_call() && lines_.held())
         transfer(*lines_.held(), *lines_.active());
 
-    // What is left moves first: the active leg's end may bring the next call for this mobile.
+    // Move the remaining lines first: ending the active leg may bring the mobile's next call.
     pbx_mobility_local* active = lines_.active();
     if (active)
         lines_.remove(*active);

@@ -1,4 +1,4 @@
-// All that goes on between one mobile phone and the PBX.
+// All calls between one mobile phone and the PBX.
 //
 //     mobile == its leg --peer-- out          active local --peer-- a party
 //                  \_____________pair_____________/
@@ -15,7 +15,7 @@ namespace tarv_os {
 
 class pbx_mobility_user;
 
-// What a call keeps of its fork, which may change or go meanwhile.
+// The data of the call's fork, which may change or go meanwhile.
 struct mobile_identity {
     uint64_t fork_id = 0;
     sig_party address;
@@ -23,7 +23,7 @@ struct mobile_identity {
     uint8_t highest_key = 0;
 };
 
-// Belongs to its mobility object until it closes. After that it has no legs, and so does nothing.
+// Owned by its mobility object until it closes. After that it has no legs, and does nothing.
 class pbx_mobility_call final : public retirable,
                                 private pbx_user_holder,
                                 private mobile_phone::listener {
@@ -36,27 +36,27 @@ public:
     mobility_control& control() { return control_; }
     pbx_connector_api* party() const { return lines_.party(); }
 
-    // ---- A new one begins in one of these ways
+    // ---- Beginning
 
     route_result ring(pbx_connector_api& caller, const sig_event_setup& setup,
                       const pbx_mobility_api::ringing& how, mobile_ringing_time time);
     pbx_connector_api* call_back(sig_event_setup setup); // placed when the mobile has answered
     route_result take_mobile(pbx_connector_api& leg, sig_event_setup setup, party_number preset);
 
-    // ---- And goes on
+    // ---- During the call
 
     void add_waiting(pbx_connector_api& caller, const sig_event_setup& setup,
                      const pbx_mobility_api::ringing& how, mobile_ringing_time time);
 
-    // A mobile that is still there keeps its party. Otherwise that is joined with a held one, or
-    // released; the mobile is called again for what is left.
+    // A mobile that is still connected keeps its party. Otherwise the party is joined with a held
+    // one, or released, and the mobile is called again for the remaining parties.
     void close(const cause_ie& cause = {});
     void close_for_good(); // the same, but all other parties are released
 
-    // ---- For its legs
+    // ---- Events of its legs
 
     void party_alerts(pbx_mobility_local& line, bool in_band);
-    bool party_plays(pbx_mobility_local& line); // before its answer; false when it isn't heard
+    bool party_plays(pbx_mobility_local& line); // before its answer; false if it can't be heard
     void party_disconnects(pbx_mobility_local& line, sig_event_disc disc);
     void line_ended(pbx_mobility_local& line);
     void forget(pbx_mobility_local& line) { lines_.remove(line); }
@@ -84,7 +84,7 @@ private:
     void on_ringing_time();
     void give_up();
 
-    pbx_mobility_user& object_; // not to be used once it is closed
+    pbx_mobility_user& object_; // not to be used after closing
     pbx_user& owner_;
     const mobile_identity identity_;
     mobile_phone phone_;
@@ -93,7 +93,7 @@ private:
     std::optional<sig_event_setup> stored_setup_;
     party_number preset_number_;
     mobile_ringing_time ringing_time_;
-    bool answer_counts_ = true; // the least time of ringing has passed
+    bool answer_counts_ = true; // the minimum ringing time has passed
     bool proceeding_ = false;
     bool alerted_ = false;
     bool called_in_ = false;

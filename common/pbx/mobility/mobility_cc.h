@@ -1,4 +1,4 @@
-// A request to be told when a mobile can be called again, for one who waits for its user.
+// Call completion for a mobile: asks its network to report when it can be called again.
 #pragma once
 
 #include "common/lib/observer_list.h"
@@ -11,7 +11,7 @@ class event;
 class pbx_connector_intern;
 class pbx_fork;
 
-// Goes to the mobile's network as a call of the fork's user. Belongs to whoever waits.
+// Sent to the mobile's network as a call of the fork's user. Owned by its requester.
 class pbx_mobility_cc final : public pbx_cc_request, public observer {
 public:
     MEM_CLASS(pbx_mobility_cc, "pbx_mobility_cc")

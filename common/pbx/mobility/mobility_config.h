@@ -11,9 +11,9 @@ struct mobility_config {
     static constexpr const char* default_r_key = "**";
     static constexpr uint16_t default_alive_timeout = 1000;
 
-    std::string tone;                  // the object that plays tones; else the PBX's own source
+    std::string tone;                  // the object that plays tones; empty: the PBX's own source
     std::string r_key = default_r_key; // empty when there is none
-    bool no_alert = false;             // the mobile's network says progress where it means alerting
+    bool no_alert = false;             // the mobile's network sends progress instead of alerting
     uint16_t alive_timeout = default_alive_timeout; // ticks
 
     bool layout(record_io& io);

@@ -50,7 +50,7 @@ void mobility_control::activate(pbx_mobility_local& line) {
     line.links().set_pair(phone_.leg());
 }
 
-// Holds the party that the mobile has, and gives it a line without one.
+// Holds the mobile's party, and gives the mobile a new line without one.
 pbx_mobility_local& mobility_control::open_line() {
     pbx_mobility_local* former = lines_.active();
     pbx_mobility_local& line = new_line_();
@@ -107,7 +107,7 @@ void mobility_control::on_feature(char digit) {
     if (!phone_.leg())
         return;
     pbx_mobility_local *active = lines_.active(), *held = lines_.held();
-    // The held one may be the next caller, who hasn't been answered.
+    // The held line may be that of a waiting caller who hasn't been answered.
     pbx_mobility_local* waiting = held && !has_party(held) ? held : lines_.first_waiting();
     if (digit == '#' && has_party(active)) {
         if (held)
@@ -226,7 +226,7 @@ void mobility_control::dial_in(uint32_t ticks) {
         alive_timer_.start(alive_timeout_ + ticks);
 }
 
-// Releases the mobile when its user may not call what it has dialled.
+// Releases the mobile if its user may not call the dialled number.
 bool mobility_control::check_filter(const pbx_mobility_local& line) {
     if (owner_.pbx().filters().allows(filter_at(line, owner_), line.parties().remote.number))
         return true;
@@ -262,7 +262,7 @@ void mobility_control::dial() {
         digits_.forget_calling_number();
 }
 
-// The mobile has its media already, so they are agreed anew when the call is answered.
+// The mobile already has media, so they are renegotiated when the call is answered.
 bool mobility_control::route(pbx_mobility_local& line, sig_event_setup setup) {
     if (&line != lines_.active())
         return false;

@@ -1,4 +1,4 @@
-// What the mobile's user does with his calls: he dials, holds, toggles and transfers.
+// How the mobile's user controls calls by keys: dialling, hold, toggle and transfer.
 #pragma once
 
 #include "common/pbx/mobility/mobility_config.h"
@@ -27,11 +27,11 @@ public:
     void press(char key);
     void hold_line(pbx_mobility_local& line);
     void retrieve_line(pbx_mobility_local& line);
-    pbx_connector_api* add_call(sig_event_setup setup); // null while the mobile isn't free to
-    void dial_preset(party_number called);              // by the active line
+    pbx_connector_api* add_call(sig_event_setup setup); // null while the mobile can't take one
+    void dial_preset(party_number called);              // on the active line
     bool route(pbx_mobility_local& line, sig_event_setup setup);
 
-    // ---- What others do
+    // ---- Events of other parties
 
     void call_waits(); // the mobile hears a short tone, and then its party again
     void party_proceeds() { digits_.end_scrambling(); }

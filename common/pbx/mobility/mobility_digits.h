@@ -1,4 +1,4 @@
-// What the keys of a mobile phone mean.
+// Interprets the keys of a mobile phone.
 //
 //   the R-key   holds or retrieves; where it could mean several things, a feature digit follows
 //   A0...B      the calling number of the next call; without digits it is withheld
@@ -15,9 +15,9 @@ class mobility_digits {
 public:
     class listener {
     public:
-        virtual bool on_r_key() = 0; // false when it takes a feature digit to say what is meant
+        virtual bool on_r_key() = 0; // false: a feature digit must follow
         virtual void on_feature(char digit) = 0;
-        virtual bool on_plain_key() = 0; // any other, before it is read; false drops it
+        virtual bool on_plain_key() = 0; // any other, before it is interpreted; false: ignore it
         virtual void on_digit(char digit) = 0;
         virtual void on_wrong_key() = 0; // scrambling that the fork doesn't allow
 
@@ -43,12 +43,12 @@ private:
 
     listener& to_;
     const std::string r_key_;
-    size_t matched_ = 0; // all of the R-key while a feature digit is awaited
+    size_t matched_ = 0; // characters of the R-key; all while a feature digit is awaited
     uint8_t key_;
     std::optional<int> previous_; // none until the key digit has come
     bool decoding_ = false;
     bool collecting_ = false;
-    char kind_ = 0; // of what is collected
+    char kind_ = 0; // of the number that is collected
     party_number collected_;
 };
 

@@ -65,7 +65,7 @@ void pbx_mobility_local::connect(sig_event_conn conn) {
     answer_timer_.stop();
     if (pbx_connector_api* caller = links().served()) {
         record("conn-from");
-        caller->media().set_needs_new_media(); // the mobile has never seen his offer
+        caller->media().set_needs_new_media(); // the mobile has never seen the caller's offer
         recv(std::move(conn));
     } else if (pbx_connector_api* peer = links().peer()) {
         end_hold(*this);
@@ -127,10 +127,11 @@ void pbx_mobility_local::send(event e) {
         if (call_)
             call_->party_alerts(*this, alert->in_band_info);
     } else if (const auto* progress = e.as<sig_event_progress>()) {
-        // A ringback tone plays on: a SIP peer learns where to send only after its answer.
+        // After an alert, the ringback tone plays on: a SIP peer learns only with the answer where
+        // to send media.
         if (call_ && progress->in_band_info && !state().has_seen(call_message::r_alert))
             call_->party_plays(*this);
-    } else if (e.is<sig_event_channels>()) { // of a party that is heard before its answer
+    } else if (e.is<sig_event_channels>()) { // from a party with early media
         if (const pbx_connector_api* heard = media().partner();
             links().pair() && heard && heard->links().served() == this)
             links().pair()->xmit(std::move(e));

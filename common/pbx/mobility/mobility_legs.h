@@ -9,13 +9,13 @@ namespace tarv_os {
 
 class pbx_mobility_call;
 
-// Seconds from the mobile's first alerting; 0 for no limit. An earlier answer is its mailbox's.
+// Seconds since the mobile first alerted; 0: no limit. An answer before `min` is its mailbox's.
 struct mobile_ringing_time {
     uint32_t min = 0;
     uint32_t max = 0;
 };
 
-// Stands for the user's device towards one other party. It has media while it is the pair of the
+// Represents the user's mobile to one other party. It has media while it is paired with the
 // mobile's leg.
 class pbx_mobility_local final : public pbx_connector_api {
 public:
@@ -23,26 +23,26 @@ public:
     enum class direction : bool { from_user, to_user };
 
     struct facts {
-        mobile_ringing_time ringing; // for when the mobile is called for it
+        mobile_ringing_time ringing; // when the mobile is called for this line
         octets user_user;            // of the setup that it answers
         uint8_t hops = 64;
-        bool routed = false; // it has its party, and dials no other
-        // The end of its call is that of the mobile's, if it is the last.
+        bool routed = false; // has its party, and can't dial another
+        // If this is the last line, its end also ends the mobile's call.
         bool clears_mobile = false;
     };
 
     pbx_mobility_local(pbx_mobility_call& call, pbx_user& of, std::string device);
 
-    // Each makes it one of the owner's calls.
+    // Both add it to the owner's calls.
     void begin(direction way, const call_identifier& conference);
     void begin_for(pbx_connector_api& caller, const sig_event_setup& setup, uint32_t no_reply_time);
-    void move_to(pbx_mobility_call* call); // null: it tells nobody any more
+    void move_to(pbx_mobility_call* call); // null: no more notifications
 
     facts& known() { return known_; }
     bool is_in_call() const { return links().peer() || links().has_dependents(); }
-    bool rings_alone() const; // for a caller for whom nothing else does
+    bool rings_alone() const; // nothing else rings for its caller
 
-    // What the mobile does, as the other party is to see it.
+    // Report the mobile's actions to the other party.
     void alert(sig_event_alert alert);
     void connect(sig_event_conn conn = {}); // answers, or retrieves; it must be paired
     void hang_up(const cause_ie& cause = {});

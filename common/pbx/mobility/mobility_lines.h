@@ -1,4 +1,4 @@
-// The calls that one mobile phone has at a time, and the role of each.
+// The lines of one mobile phone, and the role of each: active, held or waiting.
 #pragma once
 
 #include "common/pbx/mobility/mobility_legs.h"
@@ -11,15 +11,15 @@ namespace tarv_os {
 class mobility_lines {
 public:
     pbx_mobility_local* active() const { return active_; }
-    pbx_mobility_local* held() const { return held_; } // it may be one that has yet to be answered
+    pbx_mobility_local* held() const { return held_; } // may be unanswered
     pbx_mobility_local* first_waiting() const { return waiting_.empty() ? nullptr : waiting_[0]; }
     pbx_mobility_local* next() const { return held_ ? held_ : first_waiting(); }
 
-    pbx_connector_api* party() const { // with whom the mobile talks, or null
+    pbx_connector_api* party() const { // the party that the mobile talks to, or null
         return active_ ? active_->links().peer() : nullptr;
     }
 
-    std::vector<pbx_mobility_local*> all() const { // active, held, then the oldest first
+    std::vector<pbx_mobility_local*> all() const { // active, held, then waiting, oldest first
         std::vector<pbx_mobility_local*> legs{active_, held_};
         legs.insert(legs.end(), waiting_.begin(), waiting_.end());
         std::erase(legs, nullptr);
@@ -28,7 +28,7 @@ public:
 
     void add_waiting(pbx_mobility_local& leg) { waiting_.push_back(&leg); }
 
-    // The active one is held from now on, and the one that was is the first to wait.
+    // Holds the active line. The line that was held before becomes the first that waits.
     void hold_active() {
         if (active_ && held_)
             waiting_.push_front(held_);
@@ -36,13 +36,13 @@ public:
             held_ = std::exchange(active_, nullptr);
     }
 
-    void activate(pbx_mobility_local& leg) { // and holds the one that was
+    void activate(pbx_mobility_local& leg) { // and holds the former active one
         remove(leg);
         hold_active();
         active_ = &leg;
     }
 
-    void move_up() { // the first that waits takes the place of the held one, if that is free
+    void move_up() { // holds the first that waits, if no other is held
         if (held_ || waiting_.empty())
             return;
         held_ = waiting_.front();

@@ -25,7 +25,7 @@ route_result pbx_mobility_call::ring(pbx_connector_api& caller, const sig_event_
     }
     const route_result result = call_mobile();
     if (!result) {
-        line.links().serve(nullptr); // the caller hears of it by the result
+        line.links().serve(nullptr); // the result tells the caller
         close(result.cause);
     }
     return result;
@@ -55,7 +55,7 @@ bool pbx_mobility_call::delays(const pbx_mobility_local& line) const {
     return &line == lines_.active() && delay_timer_.running();
 }
 
-// Without an offer: the media are agreed when the answer has been found to count.
+// Offers no media: they are negotiated after an answer that counts, not one from a mailbox.
 route_result pbx_mobility_call::call_mobile() {
     pbx_mobility_local* line = lines_.active();
     if (closed_ || !line || !(line->links().partner() || stored_setup_))
@@ -113,7 +113,7 @@ void pbx_mobility_call::mobile_says(event& e) {
         if (!find_facility<fty_event_ct_complete>(fty_packets_to_events(carrier->facilities)) ||
             !phone_.is_reached() || !phone_.called_leg())
             return;
-        // The mobile has handed its call on. The transfer is still joining the media.
+        // The mobile has transferred its call. Let the transfer join the media first.
         phone_.follow(phone_.called_leg());
         close_timer_.start(1);
     }
@@ -169,8 +169,9 @@ void pbx_mobility_call::give_up() {
     close(cause_ie::of(cause_no_user_responding));
 }
 
-// A mobile that was the last to ring makes its user busy, whatever it says. So does one that he has
-// declined, and a busy one where a single call makes him busy: his phones stop ringing then.
+// If the mobile was the last to ring, its user counts as busy, whatever the cause. The same applies
+// if the call was declined, or if the mobile is busy and a single call makes the user busy: the
+// user's phones then stop ringing.
 void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
     const pbx_mobility_local* line = lines_.active();
     pbx_connector_api* caller = line ? line->links().served() : nullptr;
@@ -188,7 +189,7 @@ void pbx_mobility_call::mobile_fails(const cause_ie& cause) {
     for (pbx_connector_api* other : caller->links().dependents())
         if (other != line)
             unlink_and_release(*other);
-    close(busy); // the router follows his rule for that
+    close(busy); // the router then follows the user's busy rule
 }
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// How a PBX starts and stops, and what it publishes of that.
+// Starts and stops a PBX, and publishes its state.
 #pragma once
 
 #include "common/os/event.h"
@@ -24,12 +24,12 @@ public:
 
     void start();
     void stop();
-    void go_on(); // something has come or ended that it may be waiting for
+    void go_on(); // called when something that it may wait for has come or ended
     bool on_event(event& e);
     void write_info() const;
 
 private:
-    // A stop first ends what ties the PBX to other systems, then its users, then its interfaces.
+    // A stop first ends the connections to other systems, then the users, then the interfaces.
     enum class state : uint8_t { stopped, running, leaving, deleting, detaching };
 
     void on_start(pbx_event_start&);

@@ -20,7 +20,7 @@ public:
     bool trace() const { return trace_; }
     bool log_soap() const { return log_soap_; }
     void switch_off() { mode_.set(pbx_mode::off); }
-    void ask_for_refresh() { refresh_ = true; } // the form is to be read once more
+    void ask_for_refresh() { refresh_ = true; } // clients must read the form again
 
     // "xml-info" and "form". None: the answer follows.
     packet form_command(serial& requester, arguments words, admin_level level);

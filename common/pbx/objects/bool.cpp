@@ -16,7 +16,7 @@ namespace tarv_os {
 
 namespace {
 
-// The leg that stands for one state.
+// The leg that represents one state.
 class pbx_bool_api_conn final : public pbx_connector_api {
 public:
     MEM_CLASS(pbx_bool_api_conn, "pbx_bool_api_conn")
@@ -33,7 +33,7 @@ public:
     explicit pbx_bool_api_conn(pbx_api& pbx) : pbx_connector_api(pbx) {}
 
     void show(pbx_user& object, state_name name) {
-        marks().has_media = true; // or group indications would pass it over
+        marks().has_media = true; // or group indications would ignore it
         marks().shown = true;
         marks().indication = name.indication;
         parties().own.number = party_number(party_number::unknown, name.number);
@@ -44,7 +44,7 @@ public:
     }
 };
 
-// Writes the object's entry again. That deletes the object, and makes a new one.
+// Stores the new mode in the object's entry. That deletes the object, and creates a new one.
 void store_bool_mode(pbx_user& object, bool_mode mode) {
     object.rewrite([mode](user_record& record) {
         xml_io stored(record.pseudo);
@@ -61,8 +61,8 @@ void store_bool_mode(pbx_user& object, bool_mode mode) {
     });
 }
 
-// Listens to a caller's keys while he hears the announcement, until the object ends: 0 for
-// automatic, 10 for false, 11 for true.
+// Takes a caller's keys during the announcement: 0 for automatic, 10 for false, 11 for true. Ends
+// with the object.
 class pbx_bool_call final : public pbx_intercept, public observer {
 public:
     MEM_CLASS(pbx_bool_call, "pbx_bool_call")
@@ -84,7 +84,7 @@ private:
         return false;
     }
 
-    // The next party that he gets is the announcement. Who comes after it has his keys to himself.
+    // The caller's next party is the announcement. Keys for later parties pass.
     void new_state(uint16_t, const char*, bool) override {
         if (!announcement_ && peer_id() != former_peer_)
             announcement_ = peer_id();
@@ -104,7 +104,7 @@ private:
     pbx_user& object_;
     const bool_config& config_;
     const uint32_t former_peer_;
-    uint32_t announcement_ = 0; // the id of its leg, as above
+    uint32_t announcement_ = 0; // the id of its leg; 0 until it answers
     bool manual_ = false;       // the key before was the first 1
 };
 
@@ -145,7 +145,7 @@ private:
     void release() override { user_.release(pbx_user::with_registrations::no); }
     bool is_gateway() const override { return true; }
 
-    // ---- Others know it by its name
+    // ---- The name by which others refer to it
 
     void config_changed() override {
         if (record_ && record_->name() == user_.cn())
@@ -171,7 +171,7 @@ private:
         if (shown && shown->marks().indication == name.indication)
             return shown->state().repeat();
 
-        pbx_user& object = user_; // who hears of the old leg's end may end this, and the new leg
+        pbx_user& object = user_; // the end of the old leg may delete this, and end the new leg
         auto& next = object.pbx().legs().make<pbx_bool_api_conn>(object.pbx());
         state_leg_id_ = next.id();
         if (shown)
@@ -180,7 +180,7 @@ private:
             next.show(object, name);
     }
 
-    // ---- Calls to it
+    // ---- Calls to the object
 
     bool_mode mode_dialled(const party_number& called) const {
         const std::string_view own = user_.address().number.digits(), digits = called.digits();

@@ -20,7 +20,7 @@ constexpr struct {
     {"false-man", &bool_config::false_man},
 };
 
-// The editor's options, which count by their order: "/time-map" closes an entry.
+// The editor's options. Their order matters: "/time-map" closes an entry.
 class bool_options {
 public:
     explicit bool_options(arguments words) {
@@ -57,7 +57,7 @@ private:
         "thu",        "fri",      "sat",        "sun",       "start-h",
         "start-m",    "end-h",    "end-m",      "start-day", "start-month",
         "start-year", "end-day",  "end-month",  "end-year",  "time-map"};
-    // Places among the keywords
+    // Indexes of keywords
     static constexpr int true_time = 0, ext_name = 4, ext_no = 5, bool_man = 6, mon = 7,
                          start_h = 14, start_day = 18, time_map = 24;
 

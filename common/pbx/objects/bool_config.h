@@ -1,4 +1,4 @@
-// What is configured of a boolean object, and what follows from that alone.
+// The configuration of a boolean object, and the state that follows from it.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -18,13 +18,13 @@ struct bool_config {
     text true_man;
     text false_time;
     text false_man;
-    endpoint_addr ext_announce; // who plays them, if not the PBX's own source
+    endpoint_addr ext_announce; // plays them, if not the PBX's own source
     std::vector<time_map_entry> time_map;
 
     bool is_manual() const { return mode != bool_mode::automatic; }
     bool value() const; // now
     const text& announcement() const;
-    // Without a time map, the wish for automatic toggles between the manual values.
+    // Without a time map, a wish for automatic toggles between the manual values.
     bool_mode mode_for_wish(bool_mode wish) const;
 
     void read_xml(const xml_io& xml, xml_io::index pseudo);

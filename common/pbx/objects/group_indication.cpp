@@ -1,5 +1,5 @@
-// Shows a user's phones the calls of the other members of a group (H.450.5), over a call without
-// media to each phone that lasts for as long as there is something to show.
+// Shows a user's phones the calls of the other members of a group (H.450.5). Each phone gets a call
+// without media, which lasts for as long as there is something to show.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/pbx_api.h"
@@ -20,7 +20,7 @@ namespace {
 
 class pbx_group_indication;
 
-// One leg of a member. It belongs to that leg.
+// Watches one leg of a member, and is owned by that leg.
 class pbx_gi_call final : public pbx_intercept {
 public:
     MEM_CLASS(pbx_gi_call, "pbx_gi_call")
@@ -32,7 +32,7 @@ public:
           inbound_(start.to_endpoint) {}
 
     const call_identifier& call_id() const { return call_id_; }
-    fty_event_cp_group_indication_on indication() const; // without who is told; while it has a leg
+    fty_event_cp_group_indication_on indication() const; // without its `member`; needs the leg
 
 private:
     void new_state(uint16_t flags, const char* message, bool repeat) override;
@@ -46,11 +46,11 @@ private:
     const party_number diverting_;
     uint16_t last_state_ = 0;
     bool alerting_ = false;
-    bool announced_; // whom it calls has been told
+    bool announced_; // the phones know the called party
     bool inbound_;
 };
 
-// The call to one phone. It belongs to its leg, once there is one.
+// The call to one phone. Owned by its leg, once there is one.
 class pbx_gi_send final : public pbx_intercept {
 public:
     MEM_CLASS(pbx_gi_send, "pbx_gi_send")
@@ -71,10 +71,10 @@ private:
     pbx_group_indication& owner_;
     const context_t phone_;
     state state_ = state::calling;
-    std::deque<event> pending_; // for the answer; once it is closed, for the next call
+    std::deque<event> pending_; // sent after the answer or, once closed, by the next call
 };
 
-// Whatever it sends may end legs, registrations and itself, so it walks over copies.
+// Sending may end legs, registrations and this object, so it iterates over copies.
 class pbx_group_indication final : public retirable,
                                    pbx_group_connector_info,
                                    pbx_registration_info {
@@ -170,7 +170,7 @@ void pbx_gi_call::new_state(uint16_t, const char*, bool repeat) {
         owner_.indicate_on(*this);
 }
 
-// Both are true when the state is news for the phones.
+// Both return true if the phones must be notified of the state.
 bool pbx_gi_call::follow_party(uint16_t state) {
     if (state >= gi_state(call_state::complete) && state <= gi_state(call_state::connected))
         return !std::exchange(announced_, true);
@@ -203,7 +203,7 @@ void pbx_gi_send::send(event facility) {
     pending_.push_back(std::move(facility));
     if (pending_.size() < owner_.most_pending() || state_ != state::calling || !leg())
         return;
-    pending_.clear(); // a new call tells the phone what is still true
+    pending_.clear(); // a new call reports what is still valid
     state_ = state::closed;
     leg()->release();
     owner_.show_calls(phone_);
@@ -236,10 +236,10 @@ void pbx_gi_send::leg_ended(pbx_connector_api&) {
     owner_.send_ended(phone_, std::exchange(pending_, {}));
 }
 
-// ---- The whole
+// ---- The group indication
 
 void pbx_group_indication::start() {
-    user_.registrations().add_info(*this); // first, or the phones would hear of each call twice
+    user_.registrations().add_info(*this); // first, or phones would be notified of each call twice
     user_.peers().add_group_connector_info(*this);
 }
 
@@ -284,7 +284,8 @@ void pbx_group_indication::end_call(const pbx_connector_api& leg) {
         return;
     known.mapped()->remove();
     indicate_off(*known.mapped());
-    for (const pbx_gi_call* other : values_now_in(calls_)) // or a phone takes that for over, too
+    // Phones identify a call by its id, so this has also ended the display of its other legs.
+    for (const pbx_gi_call* other : values_now_in(calls_))
         if (other->call_id() == known.mapped()->call_id() && other->leg() &&
             !other->leg()->released())
             indicate_on(*other);
@@ -333,7 +334,7 @@ void pbx_group_indication::send(const pbx_registration& phone, event facility) {
     call_phone(phone, std::move(first));
 }
 
-// The first of them goes with the setup.
+// Sends the first facility in the setup, the others after the answer.
 void pbx_group_indication::call_phone(const pbx_registration& phone, std::deque<event> facilities) {
     std::vector<event> in_setup;
     in_setup.push_back(std::move(facilities.front()));
@@ -367,7 +368,7 @@ void pbx_group_indication::show_calls(context_t reference) {
         reg_added(*phone);
 }
 
-// What the user owns, and may delete while the indication is running.
+// Owned by the user, who may delete it while the indication is running.
 class group_indication_handle final : public pbx_gi {
 public:
     group_indication_handle(pbx_user& user, std::string_view group)

@@ -1,4 +1,4 @@
-// The times at which a boolean object is true by itself.
+// The times at which a boolean object is automatically true.
 #pragma once
 
 #include <cstdint>
@@ -9,20 +9,20 @@ namespace tarv_os {
 
 class record_io;
 
-// A part that is 0 stands for any.
+// A part that is 0 matches everything.
 struct time_map_date {
     uint16_t day = 0;
     uint16_t month = 0;
     uint16_t year = 0;
 };
 
-// Both ends of its hours and of its dates count.
+// Its hours and dates include both ends.
 struct time_map_entry {
     static constexpr char element_name[] = "time-map";
     static constexpr uint16_t whole_day = 24 * 60;
 
-    uint16_t days = 0;  // Monday is bit 0; none stands for all
-    uint16_t start = 0; // minutes of the day; across midnight when it lies behind the end
+    uint16_t days = 0;  // Monday is bit 0; 0 means all days
+    uint16_t start = 0; // minutes of the day; spans midnight if it is after `end`
     uint16_t end = whole_day;
     time_map_date first;
     time_map_date last;

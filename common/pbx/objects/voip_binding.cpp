@@ -14,7 +14,7 @@ public:
     using modular_entity::modular_entity;
 
 private:
-    // An interface stays for as long as the PBX, so only the first line counts.
+    // Interfaces are kept for as long as the PBX exists, so only the first command line counts.
     bool cmd(bool is_new, arguments args) override {
         if (!is_new || args.empty())
             return true;

@@ -1,5 +1,5 @@
-// Tables that name the members of a record as XML attributes. One table serves reading, writing
-// and removing. Only the files of this folder need it.
+// Tables that map the members of a record to XML attributes, for reading, writing and removing.
+// Used only in this folder.
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -12,7 +12,7 @@
 
 namespace tarv_os {
 
-// Parsing never fails: what is no number is 0, and one too large is the largest.
+// Parsing never fails: invalid numbers are read as 0, and numbers too large as the maximum.
 void phone_value_parse(phone_switch& value, std::string_view text);
 void phone_value_parse(uint8_t& value, std::string_view text);
 void phone_value_parse(uint16_t& value, std::string_view text);
@@ -23,7 +23,7 @@ void phone_value_parse(phone_password& value, std::string_view text);
 void phone_value_parse(phone_lamp& value, std::string_view text);
 void phone_value_parse(phone_protocol& value, std::string_view text);
 
-// Not escaped, and a password in clear.
+// Results aren't escaped. Passwords are in clear text.
 std::string phone_value_text(phone_switch value);
 std::string phone_value_text(unsigned value);
 std::string phone_value_text(const ip_addr& value);
@@ -34,7 +34,7 @@ std::string phone_value_text(phone_lamp value);
 std::string phone_value_text(phone_protocol value);
 
 std::string phone_attr_text(std::string_view name, std::string_view value); // " name='value'"
-// "<name attributes/>"; nothing without attributes.
+// "<name attributes/>"; empty without attributes.
 std::string phone_element_text(std::string_view name, std::string_view attributes);
 
 template <class Record>
@@ -54,7 +54,7 @@ struct phone_attr_desc {
         return record;
     }
 
-    // Back to the initial value, if the value is written as this text.
+    // Resets the member to its initial value if its text equals `text`.
     void remove_matching(Record& record, std::string_view text,
                          const Record& initial = untouched()) const {
         if (text_of(record) == text)
@@ -94,7 +94,7 @@ private:
     void with_member(Use use) const {
         std::visit(
             [&]<class Value>([[maybe_unused]] Value Record::*m) {
-                // The compiler warns of members that so small a record can't have.
+                // Avoids a compiler warning about members larger than the record.
                 if constexpr (sizeof(Value) <= sizeof(Record))
                     use(m);
             },
@@ -106,8 +106,8 @@ private:
 template <class Record>
 using phone_attr_table = std::span<const phone_attr_desc<std::type_identity_t<Record>>>;
 
-// Hands each attribute of the table that the element has to `take`, and counts them. An empty
-// attribute is none.
+// Passes each attribute that both table and element have to `take`, and returns their number.
+// Ignores empty attributes.
 template <class Record, class Take>
 int phone_attrs_given(phone_attr_table<Record> table, const xml_io& xml, xml_io::index element,
                       Take take) {

@@ -35,7 +35,7 @@ int edit_values(Record& record, phone_edit how, const xml_io& xml, xml_io::index
         [&](auto& attribute, str::view text) { edit_value(record, attribute, how, text); });
 }
 
-// A directory is loaded as a whole, and its attributes are named in any case.
+// Loading replaces all values of a directory. The case of attribute names is ignored.
 int edit_values(phone_ldap_config& directory, phone_edit how, const xml_io& xml,
                 xml_io::index element) {
     if (how == phone_edit::load)
@@ -92,7 +92,7 @@ bool set_single(phone_user_config& config, const char* name, uint32_t, std::stri
     return true;
 }
 
-// ---- The location, whose values make sense only together
+// ---- The location: its values only make sense together
 
 int load_location(number_settings& location, const xml_io& xml, xml_io::index element) {
     return phone_attrs_given<number_settings>(
@@ -191,7 +191,7 @@ bool set_entry(phone_user_config& config, const char*, uint32_t id, std::string_
     return id < entries.size() && set_entry_value(entries[id], attribute, value);
 }
 
-// ---- Function keys, each of which is replaced or removed as a whole
+// ---- Function keys: each is replaced or removed as a whole
 
 bool has_same_key(const phone_user_config& config, uint16_t id, const xml_io& xml,
                   xml_io::index element) {

@@ -1,4 +1,4 @@
-// The elements of a configuration's XML form, and what can be done with each.
+// The elements of a phone configuration in XML, and the operations on each.
 #pragma once
 
 #include "common/pbx/phone/phone_attributes.h"
@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// The table of a record in phone_settings.h, or of the location. An entry's id is its place in the
-// configuration, and stands in no table.
+// The attribute table of a record in phone_settings.h, or of the location. Tables don't contain the
+// id of an entry, which is its index in the configuration.
 template <class Record>
 phone_attr_table<Record> phone_attrs_of();
 
@@ -32,24 +32,24 @@ phone_attr_table<phone_favourites> phone_attrs_of<phone_favourites>();
 template <>
 phone_attr_table<phone_ldap_config> phone_attrs_of<phone_ldap_config>();
 
-// What an element of a document does to a configuration.
+// How an element changes a configuration.
 enum class phone_edit : uint8_t { load, merge, remove_named, remove_matching };
 
 struct phone_config_element {
     static constexpr uint32_t no_id = UINT32_MAX;
 
     const char* name;
-    // Counts the attributes or elements that it has handled.
+    // Returns the number of attributes or elements handled.
     int (*edit)(phone_user_config& config, phone_edit how, const xml_io& xml,
                 xml_io::index element);
     std::string (*write)(const phone_user_config& config, const char* name,
                          phone_write_options options);
-    // Null where no path leads into the element.
+    // Null if single values of the element can't be set.
     bool (*set)(phone_user_config& config, const char* name, uint32_t id,
                 std::string_view attribute, const char* value);
 
     static std::span<const phone_config_element> all();             // in the order of writing
-    static const phone_config_element* find(std::string_view name); // in any case
+    static const phone_config_element* find(std::string_view name); // ignores case
 };
 
 } // namespace tarv_os

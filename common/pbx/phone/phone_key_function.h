@@ -1,4 +1,4 @@
-// The function keys of a phone. What a key does is the phone's matter: the PBX keeps its settings.
+// The function keys of a phone. The PBX only stores their settings; the phone runs the functions.
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -44,7 +44,7 @@ enum class phone_key_code : uint8_t {
     spare,
 };
 
-// How a key looks in one of its states.
+// The display of a key in one of its states.
 struct phone_key_display {
     std::string label, icon;
     phone_lamp led = phone_lamp::off, lamp = phone_lamp::off;
@@ -63,7 +63,7 @@ struct phone_key_cf_state {
     std::array<phone_key_diversion, 3> diversions; // unconditional, busy, no reply
 };
 
-// The attributes of all types of keys. A key uses those in its type's table.
+// The attributes of all key types. A key uses those in its type's table.
 struct phone_key_settings {
     phone_digits e164, c_e164, e164_0, e164_1;
     std::string h323, c_h323, mode, type, ex, ci_type, group, gk_addr, gk_id, auth_name, coder,
@@ -77,8 +77,8 @@ struct phone_key_settings {
     phone_protocol prot = phone_protocol::h323;
 };
 
-// Whether a value that is its type's default, as mode 'e' of a headset key, is left out in writing.
-// A key that is loaded without such a value doesn't get it.
+// Whether writing omits values that are the default of the key's type, such as mode 'e' of a
+// headset key. Loading a key without such a value doesn't set the default.
 enum class phone_key_defaults : uint8_t { none, applied };
 
 struct phone_key_function {
@@ -86,14 +86,14 @@ struct phone_key_function {
     static constexpr size_t max_cf_states = 4;
 
     phone_key_code code = phone_key_code::none;
-    phone_key_display display;      // of the f element
-    phone_key_display type_display; // of the type's element, where the type has one
+    phone_key_display display;      // of the <f> element
+    phone_key_display type_display; // of the type's element, if it has display attributes
     phone_key_settings settings;
     std::vector<phone_key_cf_state> cf_states;
     std::vector<phone_key_display> cond_displays; // aon, moff, mon
 
-    // Replaces all by an f element, and counts the attributes taken. A key without a known type
-    // stays empty, and is not written.
+    // Replaces the key by an <f> element, and returns the number of attributes read. A key of
+    // unknown type stays empty, and isn't written.
     int load_xml(const xml_io& xml, xml_io::index f);
     std::string write_xml(uint16_t id, phone_write_options options,
                           phone_key_defaults defaults) const;
@@ -107,7 +107,7 @@ public:
     phone_key_list(phone_key_list&&) = default;
     phone_key_list& operator=(phone_key_list other);
 
-    phone_key_function& get_key(uint16_t id); // an empty one is made where there is none
+    phone_key_function& get_key(uint16_t id); // creates an empty one if missing
     const phone_key_function* find_key(uint16_t id) const;
     void delete_key(uint16_t id) { keys_.erase(id); }
     void clear() { keys_.clear(); }

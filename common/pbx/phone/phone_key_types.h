@@ -9,7 +9,7 @@ namespace tarv_os {
 struct phone_key_type {
     enum class form : uint8_t {
         plain,        // an element with attributes
-        with_display, // those of a display stand before them
+        with_display, // with the attributes of a display first
         nested,       // written with an end tag, and may have children
     };
 
@@ -18,11 +18,11 @@ struct phone_key_type {
     form element;
     std::vector<phone_attr_desc<phone_key_settings>> attributes;
 
-    static const phone_key_type* find(std::string_view name); // in any case
+    static const phone_key_type* find(std::string_view name); // ignores case
     static const phone_key_type* find(phone_key_code code);
 
-    phone_key_settings initial() const;  // what loading starts from
-    phone_key_settings defaults() const; // what a phone assumes where nothing is written
+    phone_key_settings initial() const;  // values before loading
+    phone_key_settings defaults() const; // values that a phone assumes for missing attributes
 };
 
 } // namespace tarv_os

@@ -117,7 +117,7 @@ phone_attr_table<phone_ldap_config> phone_attrs_of<phone_ldap_config>() {
     return table;
 }
 
-// ---- What the texts mean
+// ---- Values as enums
 
 phone_preferences::call_waiting phone_preferences::callwait_code() const {
     static constexpr enum_words<call_waiting> words{nullptr, "once", "mute", "off"};

@@ -1,4 +1,4 @@
-// The records that a phone's configuration is made of. Members are named as their attributes.
+// The records of a phone configuration. Members are named after their XML attributes.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -76,12 +76,13 @@ struct phone_ldap_config {
 
     search_mode mode_code() const;
 
-    // As an option of a command line: the name in any case, and a switch is on without a value
-    // (null) or before the next option. Numbers count modulo 65536. False when it isn't taken.
+    // Sets an attribute from a command-line option. The case of the name is ignored. A switch is on
+    // if its value is null or the next option. Numbers are taken modulo 65536. Returns false if the
+    // option is rejected.
     bool set_attribute(std::string_view name, const char* value);
 };
 
-// How a phone registers. No element of the XML form carries it.
+// Registration settings of a phone. They aren't part of the XML.
 struct phone_registration {
     phone_protocol prot = phone_protocol::h323;
     bool enable = true, ras = true, h245_tunneling = true, faststart = true;

@@ -1,4 +1,4 @@
-// The kinds of values in a phone's configuration, beside plain numbers, texts and addresses.
+// The kinds of values in a phone's configuration, besides plain numbers, texts and addresses.
 #pragma once
 
 #include <cstdint>
@@ -34,12 +34,12 @@ enum class phone_protocol : uint8_t { h323, th323, sh323, sip, tsip, sips };
 
 struct phone_user_config;
 
-// What is written beyond the values that differ from their defaults.
+// What to write besides the values that differ from their defaults.
 struct phone_write_options {
     bool passwords = false;   // in clear, not masked
-    bool all_entries = false; // of sig, ring and div, even those that have only their id
+    bool all_entries = false; // of sig, ring and div, including empty ones
     bool all_values = false;
-    const phone_user_config* inherited = nullptr; // has the defaults, but of keys and the location
+    const phone_user_config* inherited = nullptr; // the defaults, except for keys and the location
 };
 
 } // namespace tarv_os

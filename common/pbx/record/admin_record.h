@@ -16,7 +16,7 @@ struct filter_record {
 
     struct destination {
         std::string pattern; // digits and '?', then a '.' for each further digit
-        std::string next;    // "ok", "nok", or the filter that judges the digits behind the pattern
+        std::string next;    // "ok", "nok", or the filter for the digits after the pattern
         bool_condition condition;
         bool layout(record_io& io);
         bool operator==(const destination&) const = default;
@@ -51,17 +51,17 @@ public:
     access_list open;          // "access"
     access_list with_password; // "access-pwd"
 
-    bool admits(const ip_addr& addr, bool authenticated) const; // everybody while both are empty
+    bool admits(const ip_addr& addr, bool authenticated) const; // all while both lists are empty
     bool operator==(const access_lists&) const = default;
 };
 
 using secret_block = std::array<uint8_t, 16>;
 
-// The secrets of the PBX in the form that may be stored.
+// The PBX's secrets, encrypted for storage.
 struct stored_secrets {
-    std::optional<secret_block> pwd;  // the password under the key
-    std::optional<secret_block> key;  // the key under the password
-    std::optional<secret_block> kpwd; // that of the Kerberos administrator under the key
+    std::optional<secret_block> pwd;  // the password, encrypted with the key
+    std::optional<secret_block> key;  // the key, encrypted with the password
+    std::optional<secret_block> kpwd; // Kerberos administrator's password, encrypted with the key
 
     bool layout(record_io& io); // attributes of <user>
     bool operator==(const stored_secrets&) const = default;
@@ -74,7 +74,7 @@ struct admin_record {
     access_lists access;
 
     static admin_record read(const ldap_entry& entry);
-    // <filter>, <access> or <access-pwd>; no other counts.
+    // Reads <filter>, <access> or <access-pwd>; ignores others.
     void read_child(xml_body_element element);
     ldap_mods write(ldap_mod_op op) const;
     bool operator==(const admin_record&) const = default;

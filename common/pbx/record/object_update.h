@@ -1,4 +1,4 @@
-// A change of a user or another object, as its requester describes it.
+// A requested change to a user or another object.
 #pragma once
 
 #include "common/lib/list.h"
@@ -8,14 +8,16 @@
 
 namespace tarv_os {
 
-// What isn't set stays as it is; an empty text or list clears.
+// Members that aren't set leave the object unchanged; an empty text or list clears a value.
 struct pbx_object_update {
     template <class Part>
     using list = std::optional<std::vector<Part>>;
 
-    // The object: by the guid, else by `object`; with neither it is a new one.
+    // Selects the object by `guid`, or else by `object`. Without either, the change creates an
+    // object.
     std::optional<tarv_os::guid> object;
-    // 32 hexadecimal digits; "*": the object of that cn; "?": the same, or else a new one.
+    // 32 hexadecimal digits, or "*" for the object named `cn`, or "?" for that one or else a new
+    // one.
     std::optional<std::string> guid;
 
     std::optional<std::string> cn;
@@ -57,10 +59,10 @@ struct pbx_object_update {
     list<std::string> rep;
     list<std::string> phys;
 
-    // How a form has written elements of these lists, by their usual texts.
+    // Elements of these lists exactly as a form wrote them, by their normalised text.
     std::map<std::string, std::string> elements;
 
-    // All but the password. `inherited` is what the record's templates give it.
+    // Applies all but the password. `inherited` has the settings from the record's templates.
     void apply_to(user_record& record, const user_settings& inherited) const;
 };
 

@@ -6,7 +6,7 @@ static std::string_view prefix_of_pattern(std::string_view pattern) {
     return pattern.substr(0, pattern.find('.'));
 }
 
-// As far as both go.
+// Compares only as many digits as the shorter one has.
 static bool fits_pattern(std::string_view pattern, std::string_view digits) {
     const std::string_view prefix = prefix_of_pattern(pattern);
     for (size_t i = 0; i < std::min(prefix.size(), digits.size()); ++i)
@@ -26,7 +26,7 @@ bool filter_table::allows(std::string_view filter, const party_number& number) c
     return number.length() <= 1 || judge(filter, number.digits(), seen) != verdict::barred;
 }
 
-// A filter that is met again at the same digit either asks itself or has matched nothing before.
+// A filter reached again at the same digit is either a loop, or has matched nothing before.
 filter_table::verdict filter_table::judge(std::string_view name, std::string_view digits,
                                           visits& seen) const {
     const pbx_filter* filter = filters_.find(name);
@@ -84,8 +84,8 @@ void filter_table::add_destinations(filter_record& to, const filter_record& from
         add_destination(to.destinations, added);
 }
 
-// The order is the same whatever the conditions say now, and nothing is dropped for the sake of one
-// that may be off.
+// The order doesn't depend on the present state of conditions, and no destination is dropped
+// because of one that may be off.
 void filter_table::add_destination(std::vector<destination>& to, const destination& added) {
     const size_t length = added.pattern.size();
     const auto covers = [&](const destination& each) {

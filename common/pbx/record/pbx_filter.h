@@ -20,23 +20,23 @@ private:
     filter_record record_;
 };
 
-// The filters of a PBX. One exists while it is defined, and empty while somebody holds it.
+// The filters of a PBX. One that isn't defined exists, empty, as long as it is referenced.
 class filter_table {
 public:
     using bool_finder = std::function<bool(const std::string& name)>; // a boolean object's value
-    using hold = named_ref<const pbx_filter>;                         // ends before the table
+    using hold = named_ref<const pbx_filter>;                         // must end before the table
 
     explicit filter_table(bool_finder value_of) : value_of_(std::move(value_of)) {}
 
-    // A number that is too short to judge is allowed, so ask again with each digit. So is every
-    // number where there is no filter of that name.
+    // Allows a number that is still too short to judge, so call this again for each digit. Allows
+    // every number if no filter has that name.
     bool allows(std::string_view filter, const party_number& number) const;
 
-    hold hold_on(const std::string& name); // null for a name that no filter can have
-    void define(const std::vector<filter_record>& filters); // in place of all that were
+    hold hold_on(const std::string& name);                  // null if the name is invalid
+    void define(const std::vector<filter_record>& filters); // replaces all definitions
 
-    std::vector<filter_record> records() const; // in the order of their names
-    // Puts each destination in front of those that would hide it; one that can't count is dropped.
+    std::vector<filter_record> records() const; // sorted by name
+    // Inserts each destination before those that would hide it. Drops one that could never match.
     static void add_destinations(filter_record& to, const filter_record& from);
 
 private:
@@ -50,7 +50,7 @@ private:
 
     bool_finder value_of_;
     named_table<pbx_filter> filters_;
-    std::vector<named_ref<pbx_filter>> defined_; // and those that these go on in
+    std::vector<named_ref<pbx_filter>> defined_; // and the filters that these refer to
 };
 
 } // namespace tarv_os

@@ -3,7 +3,7 @@
 namespace tarv_os {
 namespace {
 
-// Of two versions of one part the later one stays.
+// Whether both are versions of the same part. Only the later one is kept.
 template <class Part>
 bool is_same_part(const Part& one, const Part& other) {
     if constexpr (requires { one.contact; })
@@ -34,7 +34,7 @@ void change_list(const std::vector<Part>& before, const std::vector<Part>& writt
     }
 }
 
-// Makes in a newer record the changes that lead from the one to the other.
+// Applies the differences between `before` and `written` to `now`, a newer record.
 template <class Record>
 struct record_change {
     const Record& before;
@@ -82,7 +82,7 @@ void make_change(const admin_record& before, const admin_record& written, admin_
     secrets.values(&stored_secrets::pwd, &stored_secrets::key, &stored_secrets::kpwd);
 }
 
-// Beside the values of the record, a change may set the entry's guid.
+// A change may also set the entry's guid, which stays.
 void replace_all_but_guid(ldap_mods& mods, ldap_mods by) {
     std::erase_if(mods, [](const ldap_mod& mod) { return mod.name != "guid"; });
     std::ranges::move(by, std::back_inserter(mods));
@@ -108,7 +108,7 @@ ldap_renewal renewal_of(const user_record* before, const user_record& written) {
         return {.renew = [](const ldap_entry* now, ldap_mods&) -> uint32_t {
             return now ? ldap_result::entry_already_exists : ldap_result::success;
         }};
-    const bool has_guid = before->guid != guid(); // not while he himself is on his way
+    const bool has_guid = before->guid != guid(); // none while the user is still being created
     return {.cn = before->cn,
             .guid = has_guid ? before->guid_mod().value : "",
             .renew = [before = *before, written](const ldap_entry* now, ldap_mods& mods) {

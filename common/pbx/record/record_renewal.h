@@ -1,4 +1,5 @@
-// Changes of entries that others write too, among them the user databases of DECT systems.
+// Merges changes to directory entries that others write too, such as the user databases of DECT
+// systems.
 #pragma once
 
 #include "common/pbx/record/admin_record.h"
@@ -6,8 +7,8 @@
 
 namespace tarv_os {
 
-// For the change of a record to another; without `before` the object is new. What has been written
-// meanwhile stays, but for the values that this change sets itself.
+// For a change from `before` to `written`; null means a new object. Keeps what others have written
+// meanwhile, except for the values that this change sets.
 ldap_renewal renewal_of(const user_record* before, const user_record& written);
 ldap_renewal renewal_of(const admin_record& before, const admin_record& written);
 

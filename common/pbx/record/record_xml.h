@@ -1,11 +1,11 @@
-// The elements of records as texts, as they stand in the directory and in listings.
+// XML elements of records as text, for the directory and for listings.
 #pragma once
 
 #include "common/lib/document/record_io.h"
 
 namespace tarv_os {
 
-// The one element that `write` adds to the node that it gets.
+// Returns the element that `write` adds to the given node.
 template <std::invocable<xml_body_node> Write>
 std::string xml_text_of(Write write) {
     xml_io document;
@@ -21,7 +21,7 @@ std::string xml_text_of(const Record& record) {
     return xml_text_of([&](xml_body_node top) { add_record(top, record); });
 }
 
-// Appends an element of that name, which `fill` gets.
+// Appends an element of that name, which `fill` completes.
 template <std::invocable<xml_body_node> Fill>
 void append_xml(packet& out, const char* name, Fill fill) {
     xml_io document;
@@ -29,13 +29,14 @@ void append_xml(packet& out, const char* name, Fill fill) {
     document.encode(out);
 }
 
-// Reads a stored text; a user's contacts alone may be more than a peer's document may hold.
+// Reads stored XML without the size limit for documents of peers: a user's contacts alone may
+// exceed that.
 class stored_xml : public xml_body_reader {
 public:
     explicit stored_xml(std::string_view text) : xml_body_reader(xml_io::any_size(), text) {}
 };
 
-// Bytes in hexadecimal digits; those that the text lacks are zero.
+// Converts hexadecimal digits to bytes. Missing bytes are zero.
 template <class Bytes>
 Bytes bytes_of_hex(std::string_view digits) {
     Bytes bytes;
@@ -47,7 +48,7 @@ std::optional<Bytes> bytes_if_any(std::string_view digits) { // none for an empt
     return digits.empty() ? std::nullopt : std::optional(bytes_of_hex<Bytes>(digits));
 }
 
-inline std::optional<guid> guid_of_hex(std::string_view digits) { // none unless there are just 32
+inline std::optional<guid> guid_of_hex(std::string_view digits) { // none unless exactly 32 digits
     guid id;
     const bool whole = digits.size() == 2 * id.size() && str::hex_to_bytes(digits, id) == id.size();
     return whole ? std::optional(id) : std::nullopt;

@@ -1,4 +1,4 @@
-// The endpoints that a special object is configured with: a trunk's destinations, and who plays
+// Endpoints in the configuration of special objects, such as a trunk's destinations or a source of
 // announcements.
 #pragma once
 
@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Adds what endpoint_addr::read_xml() needs to give the same again. For people,
-// endpoint_addr::write_xml() shows the digits alone.
+// Writes the address so that endpoint_addr::read_xml() restores it exactly.
+// endpoint_addr::write_xml() is for display, and writes only the digits.
 void store_address(xml_body_node parent, const char* element, const endpoint_addr& address);
 
 } // namespace tarv_os

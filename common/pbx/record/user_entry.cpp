@@ -83,7 +83,7 @@ user_record user_record::read(const ldap_entry& entry) {
     std::ranges::copy(guid, record.guid.begin());
     record.set_email_text(entry.value("email"));
 
-    // Only the first <user> counts: the values behind it are texts of people with fewer rights.
+    // Use only the first <user>: the values after it contain text from users with fewer rights.
     bool has_settings = false;
     for (const auto& [name, value] : entry.attributes) {
         if (!str::equal_nocase(name, "pbx"))
@@ -101,7 +101,8 @@ ldap_mods user_record::write(const user_record* before) const {
     const user_record nothing;
     const user_record& old = before ? *before : nothing;
     ldap_mods mods;
-    // Only what is named is replaced, so what was emptied is named without a value.
+    // The request replaces only the attributes that it names, so name an emptied one without a
+    // value.
     const auto put = [&](const char* name, std::vector<std::string> values, bool was_empty) {
         std::erase(values, "");
         if (values.empty() && !was_empty)

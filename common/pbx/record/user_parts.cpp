@@ -111,7 +111,7 @@ bool profile_record::layout(record_io& io) {
 
 // ---- Rights
 
-// "_online" says that the right is missing, so an entry that says nothing grants it.
+// "_online" means that the right is missing, so an entry without it grants the right.
 static constexpr std::pair<uint32_t, const char*> right_names[] = {
     {pbx_right::activity, "act"},   {pbx_right::dialog, "dialog"},    {pbx_right::ids, "ids"},
     {pbx_right::online, "_online"}, {pbx_right::on_the_phone, "otf"}, {pbx_right::note, "note"},

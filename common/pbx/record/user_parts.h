@@ -1,5 +1,5 @@
-// The smaller things that the directory stores with a user, each as one XML element. They are plain
-// values; an empty text stands for none.
+// Lists and settings in a user's entry, each stored as one XML element. They are plain values; an
+// empty text means none.
 //
 // read_record() takes the element itself and accepts anything; add_record() adds it to a parent.
 #pragma once
@@ -16,7 +16,7 @@ namespace tarv_os {
 class record_io;
 class xml_body_node;
 
-// A switch by a boolean object.
+// A condition that depends on a boolean object.
 struct bool_condition {
     std::string name; // none: always on
     bool inverted = false;
@@ -28,7 +28,7 @@ struct bool_condition {
     bool operator==(const bool_condition&) const = default;
 };
 
-// Whom to call, by number or by name.
+// A party to call, by number or name.
 struct party_record {
     std::string e164;
     std::string h323;
@@ -45,7 +45,7 @@ struct membership_record {
 
     enum class dynamic : uint8_t { none, in, out };
     std::string name;
-    bool active = false; // he sees the calls of the other members
+    bool active = false; // sees the calls of the other members
     dynamic dyn = dynamic::none;
 
     bool layout(record_io& io);
@@ -58,7 +58,7 @@ struct diversion_record {
 
     enum class kind : uint8_t { cfu, cfb, cfnr, unknown };
     struct source {
-        party_record party; // a number stands for all that begin with it
+        party_record party; // a number matches all that begin with it
         std::optional<bool> external;
         bool names(const sig_party& who) const;
         bool layout(record_io& io);
@@ -73,13 +73,13 @@ struct diversion_record {
     std::vector<source> sources;
 
     bool is_unconditional() const { return condition.name.empty() && callers == source_rule::any; }
-    bool applies_to(const sig_party& caller, bool is_external) const; // the condition aside
+    bool applies_to(const sig_party& caller, bool is_external) const; // ignores `condition`
     bool excepts(const sig_party& who) const;                         // by name or number
     bool layout(record_io& io);
     bool operator==(const diversion_record&) const = default;
 };
 
-// What rings beside the user's phones.
+// A party that rings together with the user's phones.
 struct fork_record {
     static constexpr char element_name[] = "fork";
 
@@ -101,7 +101,7 @@ struct fork_record {
 struct device_record {
     static constexpr char element_name[] = "device";
 
-    // The PBX itself registers for the device.
+    // A registration that the PBX makes on behalf of the device.
     struct registration {
         std::string voip; // the name of the interface
         ip_addr prim;
@@ -134,7 +134,7 @@ struct contact_record {
     std::string num;
     std::string dsp;
     external ext = external::no;
-    bool presence = false; // what the user wants to see of him
+    bool presence = false; // what the user wants to see of the contact
     bool dialog = false;
 
     bool layout(record_io& io);
@@ -164,7 +164,8 @@ struct allow_record {
     bool group = false;
     uint32_t rights = 0;
 
-    // As stored it has "_online" where that right is missing; here "online" where it is there.
+    // The stored form has "_online" if that right is missing; a listing has "online" if it is
+    // granted.
     void write_listing(xml_body_node parent) const;
     bool layout(record_io& io);
     bool operator==(const allow_record&) const = default;
@@ -173,7 +174,7 @@ struct allow_record {
 struct presence_record {
     static constexpr char element_name[] = "presence";
 
-    std::string contact; // "tel:" and "im:" stand for the user's phones and his chat sessions
+    std::string contact; // "tel:" and "im:" stand for the user's phones and chats
     presence::status status = presence::unset;
     presence::activity activity = presence::none;
     std::string note;
@@ -188,12 +189,12 @@ struct wakeup_record {
     std::optional<uint8_t> hour;
     std::optional<uint8_t> minute;
     std::optional<uint8_t> second;
-    party_record target; // is joined with the user when he answers
+    party_record target; // connected with the user on answer
     uint32_t retry = 0;
     bool mult = false; // every day, not just once
     bool_condition condition;
 
-    uint32_t time_key() const; // seconds of the day; what is unset counts as 0
+    uint32_t time_key() const; // seconds since midnight; unset parts count as 0
     bool layout(record_io& io);
     bool operator==(const wakeup_record&) const = default;
 };

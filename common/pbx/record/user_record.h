@@ -1,11 +1,11 @@
-// All that the directory stores of a user or another object of the PBX, as a plain value.
+// A user or another object of the PBX, as stored in the directory.
 //
 //     user_parts.h      devices, forks, diversions and the other lists of a user
-//     user_settings.h   what he may inherit from templates
-//     object_update.h   a change of some of his fields
+//     user_settings.h   settings that can be inherited from templates
+//     object_update.h   a change of some fields
 //     admin_record.h    the PBX's own entry: secrets, filters, access networks
-//     pbx_filter.h      number filters at work
-//     record_xml.h      their elements as texts
+//     pbx_filter.h      evaluates number filters
+//     record_xml.h      XML elements as text
 #pragma once
 
 #include "common/os/kernel.h"
@@ -19,12 +19,12 @@ namespace tarv_os {
 
 class xml_body_element;
 
-// What an administrator may change. Each level from `full` on may do less than the one before.
+// What an administrator may change. Each level after `full` may do less than the one before.
 enum class admin_level : uint8_t { none, full, all_objects, non_critical, cf_grp, view };
-const char* admin_level_name(admin_level level); // null for none
+const char* admin_level_name(admin_level level); // null if none
 admin_level admin_level_from_name(std::string_view name);
 
-using stored_password = std::array<uint8_t, 24>; // enciphered under the PBX's key
+using stored_password = std::array<uint8_t, 24>; // encrypted with the PBX's key
 
 constexpr std::string_view admin_cn = "_ADMIN_";
 
@@ -32,34 +32,34 @@ constexpr std::string_view admin_cn = "_ADMIN_";
 struct user_record {
     std::string cn;
     tarv_os::guid guid{};
-    std::string dn; // the name to display
+    std::string dn; // display name
     std::string h323;
     std::string e164;
     std::string hw_id;
     std::vector<std::string> emails;
     bool h323_email = false; // the H.323 name is an e-mail address too
-    std::string loc;         // the PBX that serves him; none: the local one
-    std::string node;        // where his number counts; none: in the local location
+    std::string loc;         // the PBX that serves the user; empty: the local one
+    std::string node;        // where the number is valid; empty: the local location
     bool hide = false;
-    std::vector<std::string> rep;  // the PBXs that keep a copy of him
-    std::vector<std::string> phys; // the locations at which his phones are
-    std::string repsrc;            // the foreign directory that he was copied from
+    std::vector<std::string> rep;  // PBXs that keep a copy of the entry
+    std::vector<std::string> phys; // locations of the phones
+    std::string repsrc;            // external directory from which the entry was copied
 
-    std::string type; // "gw": a gateway, which takes further digits along
+    std::string type; // "gw": a gateway, which also receives the digits after its number
     user_settings settings;
-    std::string config; // his templates, separated by ','
-    std::string fake;   // the number that he presents in place of his own
+    std::string config; // templates, separated by ','
+    std::string fake;   // number presented instead of the user's own
     std::string text;
     std::string url;
     bool local = false;
-    std::string gi; // the group whose calls his phones are shown
+    std::string gi; // group whose calls are shown on the user's phones
     std::optional<stored_password> password;
     admin_level admin = admin_level::none;
-    std::string admin_node; // as an administrator he is confined to these
+    std::string admin_node; // administrator rights are restricted to these
     std::string admin_pbx;
     bool critical = false;
-    bool no_dev = false; // hw-id and H.323 name make no devices
-    bool yields = false; // he came later: the numbers and names that others have too are theirs
+    bool no_dev = false; // no devices are derived from hw-id and H.323 name
+    bool yields = false; // came later: numbers and names that others have too belong to them
 
     std::vector<membership_record> groups;
     std::vector<diversion_record> diversions;
@@ -70,15 +70,15 @@ struct user_record {
     std::vector<presence_record> presence;
     std::vector<wakeup_record> wakeups;
 
-    // XML that others read, as it came.
-    std::string pseudo;              // <pseudo>: he is a special object
-    std::string phone;               // <phone>: the configuration of his phones
-    std::vector<std::string> others; // <gw> and all that the PBX doesn't know
+    // XML for other modules, stored unchanged.
+    std::string pseudo;              // <pseudo>: makes it a special object
+    std::string phone;               // <phone>: phone configuration
+    std::vector<std::string> others; // <gw> and unknown elements
     std::vector<std::pair<std::string, std::string>> other_attributes; // of <user>
 
     bool is_gateway() const { return type == "gw"; }
     std::string pseudo_type() const; // empty for a plain user
-    // Those of hw-id and H.323 name, then the listed ones; each id once.
+    // Devices derived from hw-id and H.323 name, then the listed ones; each id once.
     std::vector<device_record> all_devices() const;
     std::vector<std::string> template_names() const; // at most four
 
@@ -87,26 +87,26 @@ struct user_record {
 
     // ---- As an entry of the directory
 
-    static const std::vector<std::string>& attribute_names(); // what a search for him asks for
+    static const std::vector<std::string>& attribute_names(); // requested by searches
     static user_record read(const ldap_entry& entry);
     static constexpr char element_name[] = "user";
-    bool layout(record_io& io); // its attributes, the first value of `pbx`
+    bool layout(record_io& io); // the attributes of <user>, the first value of `pbx`
     void read_child(xml_body_element element, std::string_view source); // any other value
-    // For an add-or-replace over the entry that `before` was read from (null: there is none). cn,
-    // guid and repsrc are not among them.
+    // Modifications for an add-or-replace of the entry from which `before` was read; null if there
+    // is none. They don't include cn, guid and repsrc.
     ldap_mods write(const user_record* before) const;
-    ldap_mod guid_mod() const; // with it the entry is renamed, if its name was another
+    ldap_mod guid_mod() const; // identifies the entry, so that it can be renamed
 
     bool operator==(const user_record&) const = default;
 };
 
 // ---- Templates
 
-// The record of the configuration template of that name, or null.
+// Returns the record of the configuration template of that name, or null.
 using template_finder = std::function<const user_record*(const std::string& name)>;
 
-// The templates that a user inherits from, the one that counts most first: his fourth to his first,
-// each followed by its own.
+// The templates that a user inherits from, by descending priority: the fourth to the first, each
+// followed by its own templates.
 std::vector<const user_record*> templates_of(const user_record& user, const template_finder& find);
 user_settings inherited_settings(const user_record& user, const template_finder& find);
 user_settings effective_settings(const user_record& user, const template_finder& find);

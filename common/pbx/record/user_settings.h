@@ -1,4 +1,4 @@
-// The settings that a user may have of his own or inherit from configuration templates.
+// Settings that a user has or inherits from configuration templates.
 #pragma once
 
 #include <cstdint>
@@ -10,34 +10,35 @@ namespace tarv_os {
 class record_io;
 class xml_body_node;
 
-// What isn't set is left to the templates. What nobody sets is empty, off or 0, and no limit.
+// A member that isn't set is inherited from the templates. If unset there too, it is empty, off or
+// 0, and busy_out is no limit.
 struct user_settings {
     static constexpr uint32_t no_busy_limit = 0xffff;
 
-    std::optional<std::string> filter;    // of the numbers that he may call
-    std::optional<std::string> cd_filter; // of those that he may divert to
-    std::optional<uint32_t> cfnr;         // seconds until there is no reply; 0: the PBX's time
-    std::optional<uint32_t> busy_out;     // so many calls make him busy
+    std::optional<std::string> filter;    // for numbers that the user may call
+    std::optional<std::string> cd_filter; // for numbers that the user may divert to
+    std::optional<uint32_t> cfnr;         // no-reply timeout in seconds; 0: the PBX's timeout
+    std::optional<uint32_t> busy_out;     // number of calls that make the user busy
     std::optional<bool> rej_ext;
     std::optional<bool> no_disc;
     std::optional<bool> dnd;
-    std::optional<bool> phone_config; // the PBX provisions his phones
+    std::optional<bool> phone_config; // the PBX provisions the user's phones
     std::optional<bool> phone_discard_config;
     std::optional<bool> colr;
     std::optional<std::string> voicemail_name;
     std::optional<std::string> voicemail_num;
     std::optional<std::string> uc;
 
-    void inherit(const user_settings& from); // what isn't set here
-    // Takes what the change sets; what the templates give anyway is left to them.
+    void inherit(const user_settings& from); // members that aren't set here
+    // Applies what `wanted` sets. Unsets values that equal the inherited ones.
     void change(const user_settings& wanted, const user_settings& inherited);
 
-    // As attributes of a user's element. The directory has the numbers behind other attributes,
-    // and so takes the settings in two goes.
+    // Which settings are attributes of a user's element. In the directory other attributes precede
+    // the numbers, so its settings are handled in two steps.
     enum class form : uint8_t {
-        directory_switches, // all that is set, but the numbers
+        directory_switches, // all that are set, except numbers
         directory_numbers,
-        stored,    // for editors: all that is set, but numbers that stand for none
+        stored,    // for editors: all that are set, except numbers that mean "none"
         effective, // only what is on
     };
     bool layout(record_io& io, form as);
@@ -45,8 +46,7 @@ struct user_settings {
 
     bool operator==(const user_settings&) const = default;
 
-    // Hands over each setting's attribute, its member, and the value that it has where nobody sets
-    // it.
+    // Passes each setting's attribute name, member and default value.
     template <class Visit>
     static void for_each(Visit visit) {
         using s = user_settings;

@@ -27,7 +27,7 @@ pbx_user* find_by_alias_number(pbx_api& pbx, const std::string& digits) {
     return found.rest.empty() ? found.object : nullptr;
 }
 
-// By device, then by name, then by number.
+// Searches by device, then by name, then by number.
 admission identify(pbx_api& pbx, const std::vector<alias_entry>& aliases) {
     const user_table& users = pbx.users();
     const std::string standby = standby_name(pbx.settings().location);
@@ -62,7 +62,8 @@ bool takes_registrations(pbx_api& pbx, const pbx_user& user) {
     return !type || !type->common().no_registrations;
 }
 
-// These have no password of their own, and may not be open to all for that.
+// Reserved objects and administrators' devices have no password of their own. Without that of the
+// PBX, anybody could register there.
 bool needs_pbx_password(pbx_api& pbx, const admission& found) {
     if (found.user == pbx.users().find(built_in::unknown))
         return pbx.settings().reg_unknown_admin;
@@ -70,7 +71,7 @@ bool needs_pbx_password(pbx_api& pbx, const admission& found) {
     return found.user->is_reserved() || (device && device->admin);
 }
 
-// None when there is one that this PBX doesn't know: a stack that is given none asks for none.
+// None if there is a password that this PBX can't read. Given an empty one, a stack wouldn't ask.
 std::optional<std::string> password_for(pbx_api& pbx, const admission& found) {
     const pbx_secrets& secrets = pbx.secrets();
     if (needs_pbx_password(pbx, found)) {
@@ -87,7 +88,7 @@ std::optional<std::string> password_for(pbx_api& pbx, const admission& found) {
 
 admission admission::of(pbx_api& pbx, const packet& aliases) {
     const peer_systems& peers = pbx.peers();
-    if (!pbx.users().find(built_in::unknown)) // it doesn't run
+    if (!pbx.users().find(built_in::unknown)) // the PBX isn't running
         return {};
     if (peers.master_registered())
         return {.elsewhere = peers.master_address()};

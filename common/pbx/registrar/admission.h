@@ -1,4 +1,4 @@
-// Whose endpoint it is that wants to register, and what it must know for that.
+// Decides as which user an endpoint may register, and with which password.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -10,11 +10,11 @@ class pbx_api;
 class pbx_user;
 
 struct admission {
-    pbx_user* user = nullptr; // null: it is refused; `_UNKNOWN_` for one that nobody knows
-    ip_addr elsewhere;        // the PBX to ask instead
-    std::string name;         // the alias by which it was found; else its first
-    std::string hw;           // the device that it is; empty for none
-    std::string password;     // in clear; empty when it needs none
+    pbx_user* user = nullptr; // null: refused; `_UNKNOWN_` for an unknown endpoint
+    ip_addr elsewhere;        // another PBX at which to register instead
+    std::string name;         // the alias that identified it; else its first
+    std::string hw;           // hardware id of the user's device; empty if none
+    std::string password;     // in clear text; empty if it needs none
 
     static admission of(pbx_api& pbx, const packet& aliases);
 };

@@ -1,4 +1,4 @@
-// A signaling that the PBX makes on a stack, with the listener to which its calls are offered.
+// A signaling that the PBX creates on a protocol stack, with a listener for its incoming calls.
 #pragma once
 
 #include "common/os/retire.h"
@@ -16,10 +16,10 @@ public:
     explicit own_signaling(pbx_api& pbx);
     ~own_signaling() override { drop(); }
 
-    bool open(voip_provider& provider, signaling_config config); // false when the stack makes none
+    bool open(voip_provider& provider, signaling_config config); // false if the stack creates none
     void listen(const char* name);
-    // After both, calls go on until they end. The first waits for the listener to cancel; `done`
-    // may come at once.
+    // Neither ends the calls under way. close() waits until the listener has cancelled, and then
+    // calls `done`, maybe at once.
     void close(std::function<void()> done);
     void drop();
 
@@ -30,8 +30,8 @@ public:
 protected:
     using pbx_receiver::context;
     pbx_api& pbx() const { return pbx_; }
-    virtual pbx_registration* caller(const sig_event_setup& setup) const = 0; // null for none
-    virtual void on_signaling_event(event& e) = 0; // all that doesn't come from the listener
+    virtual pbx_registration* caller(const sig_event_setup& setup) const = 0; // null if none
+    virtual void on_signaling_event(event& e) = 0; // all but those of the listener
 
 private:
     void on_event(serial* sender, event& e) final;

@@ -1,4 +1,4 @@
-// A way to one endpoint of a user.
+// The registration of one endpoint of a user.
 #pragma once
 
 #include "common/os/retire.h"
@@ -9,16 +9,16 @@ namespace tarv_os {
 class pbx_user;
 class voip_interface;
 
-// What an endpoint has told of itself.
+// The data that an endpoint has reported about itself.
 struct registered_endpoint {
     ip_addr addr;
     uint16_t port = 0;
     std::string name; // under which it registered
-    std::string hw;   // the user's device that it is; empty for none
+    std::string hw;   // hardware id of the user's device; empty if none
     std::string product;
     std::string version;
-    std::string phys;      // the location at which it is
-    std::string parameter; // a slave PBX's document
+    std::string phys;      // its location
+    std::string parameter; // XML document of a slave PBX
     uint32_t flags = 0;
     bool authenticated = false;
 
@@ -26,14 +26,14 @@ struct registered_endpoint {
     bool operator==(const registered_endpoint&) const = default;
 };
 
-// Belongs to the registrar and may end with any event: keep its reference, not a pointer.
+// Owned by the registrar. It may end with any event, so keep its reference, not a pointer.
 class pbx_registration final : public retirable {
 public:
     MEM_CLASS(pbx_registration, "pbx_registration")
     enum class origin : uint8_t {
         endpoint, // it has registered at one of the PBX's interfaces
         line,     // a device without a protocol: registrar::register_sig
-        outgoing, // the PBX has registered there, or has a signaling of its own for it
+        outgoing, // the PBX has registered there, or has its own signaling for it
     };
 
     pbx_registration(context_t reference, origin from, pbx_user& user, voip_interface* interface,
@@ -45,22 +45,22 @@ public:
     voip_interface* interface() const { return interface_; } // null for `_CONF_`
     const registered_endpoint& endpoint() const { return endpoint_; }
 
-    // Calls to it are made on this signaling, and name it so in their setup.
+    // The signaling for calls to the endpoint, and the reference that names it in their setup.
     const shared_signaling& sig() const { return sig_; }
     context_t setup_reference() const { return origin_ == origin::endpoint ? reference_ : 0; }
 
-    // An event for its stack: to the interface's gatekeeper, or to a signaling of its own.
+    // Sends an event to its stack: to the interface's gatekeeper, or to its own signaling.
     void send(event e) const;
     // <ep addr port hw/> and <product text version/>
     std::string ep_xml() const;
     std::string product_xml() const;
 
-    // The SOAP connection that its next RAS_NON_STANDARD_INFO answers. Who waited until now hears
-    // that no answer comes, as with an empty one.
+    // Sets the SOAP connection that gets the data of the next RAS_NON_STANDARD_INFO. One that is
+    // still waiting gets an error, as for empty data.
     void await_answer(serial& session);
     void answer(std::string_view data);
 
-    // For the registrar.
+    // Called by the registrar.
     void refresh(pbx_user& user, registered_endpoint endpoint);
     const std::optional<std::string>& proved_password() const { return proved_password_; }
     void set_proved_password(std::string password) { proved_password_ = std::move(password); }
@@ -72,7 +72,7 @@ private:
     voip_interface* const interface_;
     const shared_signaling sig_;
     registered_endpoint endpoint_;
-    std::optional<std::string> proved_password_; // none when it has never been authenticated
+    std::optional<std::string> proved_password_; // none if it was never authenticated
     serial_ref awaiting_;
 };
 

@@ -42,7 +42,7 @@ peer_systems::peer_systems(pbx_api& pbx, std::function<void()> state_changed)
 
 peer_systems::~peer_systems() = default;
 
-// ---- Who serves whom
+// ---- The PBXs that serve users
 
 pbx_user* peer_systems::resolve_object(const pbx_user& user) const {
     if (pbx_.numbers().is_local(user.location()))
@@ -71,7 +71,7 @@ pbx_address peer_systems::location_address(std::string_view name) const {
     return location && location->object() ? serving_address(*location->object()) : pbx_address();
 }
 
-// Whose users were served here in its place are watched there again.
+// Users who were served here in the place of that PBX are watched there again.
 void peer_systems::came_up(const pbx_user& object) const {
     if (!is_pbx(object))
         return;
@@ -120,7 +120,7 @@ void peer_systems::register_as_slave() {
     if (settings.mode == pbx_mode::slave)
         start_slave();
     else
-        slave_->send(ras_event_stop{}); // the active PBX is the slave
+        slave_->send(ras_event_stop{}); // only the active PBX registers there
     slave_->set_user(pbx_.users().add(built_in::master));
     slave_->listen("PBX-SLAVE");
 }
@@ -162,7 +162,8 @@ void peer_systems::register_as_standby() {
     standby_->set_user(pbx_.users().add(built_in::active));
 }
 
-// The phones, and the place at the master, go back to the active PBX or come from it.
+// When the active PBX returns, it takes back the phones and the registration at the master. When it
+// fails, this PBX takes them over.
 void peer_systems::active_changed() {
     if (master_registered())
         pbx_.registrations().verify_all();

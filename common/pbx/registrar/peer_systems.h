@@ -1,5 +1,5 @@
-// The other PBXs of an installation: this one's master, the one that it stands by for, and those
-// that serve the users of other locations.
+// The other PBXs of an installation: the master of this one, the active PBX for which it is the
+// standby, and the PBXs that serve users of other locations.
 #pragma once
 
 #include "common/os/memory.h"
@@ -16,36 +16,39 @@ class pbx_api;
 class pbx_replication;
 class pbx_user;
 
-std::string standby_name(std::string_view location); // under which its standby PBX registers
+std::string standby_name(std::string_view location); // of its standby PBX
 
 class peer_systems {
 public:
-    // Tells when the master comes or goes, and when something that a stop waits for has ended.
+    // `state_changed` is called when the master comes or goes, and when something that a stop waits
+    // for has ended.
     peer_systems(pbx_api& pbx, std::function<void()> state_changed);
     ~peer_systems();
 
-    // The registered object through which a user of another location is reached: that of his
-    // location, else `_MASTER_`. Null when he is served here, if need be in that PBX's place.
+    // The registered object through which a user of another location is reached: that of the
+    // location, else `_MASTER_`. Null if the user is served here, which includes standing in for an
+    // absent PBX.
     pbx_user* resolve_object(const pbx_user& user) const;
-    // `_MASTER_`, while this PBX is registered there: who is unknown here may be known to it.
+    // `_MASTER_` while this PBX is registered there, else null. The master may know users and
+    // numbers that are unknown here.
     pbx_user* registered_master() const;
-    // Whether calls from that object come from another PBX, whose word on the caller counts.
+    // Whether the object is another PBX, whose information about callers is trusted.
     bool is_pbx(const pbx_user& object) const;
-    pbx_address serving_address(const pbx_user& object) const; // of such an object
+    pbx_address serving_address(const pbx_user& object) const; // of another PBX
     pbx_address location_address(std::string_view location) const;
-    void came_up(const pbx_user& object) const; // it has registered, or this PBX there
+    void came_up(const pbx_user& object) const; // that PBX has registered, or this one there
 
     // A standby PBX leaves phones and clients to the active one while it is registered there.
     bool master_registered() const;
-    bool standby_active() const; // it serves in that one's place
+    bool standby_active() const; // this PBX stands in for the active one
     ip_addr master_address() const;
 
     pbx_replication& replication() const { return *replication_; }
-    void secrets_changed(); // the directory server, the replicator and the standby follow
+    void secrets_changed(); // updates directory server, replicator and standby
 
     void start();
-    void stop();          // towards the master
-    bool stopped() const; // that has ended, and so has the replicator
+    void stop();          // the registration at the master
+    bool stopped() const; // registration and replicator have ended
     void stop_standby();
 
 private:

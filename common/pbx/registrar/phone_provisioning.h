@@ -10,12 +10,12 @@ namespace tarv_os {
 class pbx_registration;
 class pbx_user;
 
-// What a RAS_TARVELONICS_DATA between a phone and the PBX holds.
+// The contents of a RAS_TARVELONICS_DATA between a phone and the PBX.
 namespace provisioning_command {
 enum : uint8_t { phone_config = 1, profiles, contact_change };
 }
 
-void provision(const pbx_registration& registration); // nothing without that setting
-std::string provisioning_of(const pbx_user& user);    // differs when his phones need it again
+void provision(const pbx_registration& registration); // does nothing without that setting
+std::string provisioning_of(const pbx_user& user);    // changes when the phones need an update
 
 } // namespace tarv_os

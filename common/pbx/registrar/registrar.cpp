@@ -1,4 +1,5 @@
-// All registrations, and how they follow their users. What endpoints ask is in registrar_ras.cpp.
+// All registrations, and how they follow changes of their users. registrar_ras.cpp handles the
+// requests of endpoints.
 #include "common/pbx/registrar/registrar.h"
 
 #include "common/lib/str.h"
@@ -32,7 +33,7 @@ pbx_registration* registrar::find_endpoint(context_t reference, const voip_inter
                                                                                    : nullptr;
 }
 
-// ---- Coming and going
+// ---- Adding and removing
 
 pbx_registration& registrar::add(origin from, pbx_user& user, voip_interface* interface,
                                  shared_signaling sig, registered_endpoint endpoint) {
@@ -100,8 +101,8 @@ void registrar::refresh(pbx_registration& registration, pbx_user& user,
         user.registrations().changed(registration);
 }
 
-// A stack unregisters all that are at the address. Where that would hit others, they are only
-// asked to register again, which this one then can't.
+// A stack can only unregister all endpoints at an address. If there are others, ask them all to
+// register again: this one will then be refused.
 void registrar::release(pbx_registration& registration) {
     const registered_endpoint& endpoint = registration.endpoint();
     remove(registration);
@@ -115,11 +116,11 @@ void registrar::release(pbx_user& user) {
             release(*registration);
 }
 
-// ---- After a change
+// ---- Updates after a change
 
 void registrar::verify(const pbx_registration& registration, bool unregister) const {
     const registered_endpoint& endpoint = registration.endpoint();
-    // To a stack no address means all of them.
+    // To a stack, no address means all addresses.
     if (registration.from() == origin::endpoint && !ip_addr_is_any(endpoint.addr))
         registration.send(ras_event_registration_verify{
             .addr = endpoint.addr, .port = endpoint.port, .unregister = unregister});
@@ -166,7 +167,7 @@ void registrar::follow_devices(pbx_user& user) {
         const device_record* device = identity.find_device(own.device().hw);
         if (!device || device->reg != own.device().reg)
             return true;
-        // One that doesn't get through may do so with his new password.
+        // A registration that has failed may succeed with the user's new password.
         return !own.is_line() && !(is_local && own.registration());
     });
     for (pbx_registration* registration : user.registrations().all()) {
@@ -197,7 +198,7 @@ void registrar::close_signalings(const pbx_user& user,
         else
             ++at;
     for (std::unique_ptr<user_signaling>& each : closing) {
-        if (each->is_line()) // nobody is at the other end of its calls any more
+        if (each->is_line()) // its calls have lost their far end
             each->send(ras_event_unregister{});
         each->drop();
         each->remove_registration();

@@ -1,4 +1,4 @@
-// Who may register, and all registrations.
+// Admits endpoints, and owns all registrations.
 #pragma once
 
 #include "common/pbx/registrar/pbx_registration.h"
@@ -20,33 +20,33 @@ public:
     explicit registrar(pbx_api& pbx);
     ~registrar();
 
-    pbx_registration* find(context_t reference) const; // null for none
+    pbx_registration* find(context_t reference) const; // null if none
     size_t count() const { return by_reference_.size(); }
 
-    // What the gatekeeper of an interface asks and tells.
+    // Handles the events of an interface's gatekeeper.
     void on_ras_event(voip_interface& interface, event& e);
     pbx_registration* find_endpoint(context_t reference, const voip_interface& at) const;
 
-    // A line for a device whose `reg` names an interface without a protocol; null for any other
-    // device. It lasts until release_sig or until the observer hears that it is gone.
+    // Registers a line for a device whose `reg` names an interface without a protocol; null for any
+    // other device. The line lasts until release_sig() or pbx_sig_info::registration_gone().
     bool is_websocket(const device_record& device) const;
     pbx_registration* register_sig(pbx_sig_info& info, pbx_user& user, std::string_view hw,
                                    std::string phys, const ip_addr& addr);
     void release_sig(context_t reference);
 
-    // For signalings that the PBX has made itself.
+    // For signalings that the PBX has created itself.
     pbx_registration& add(pbx_registration::origin from, pbx_user& user, voip_interface* interface,
                           shared_signaling sig, registered_endpoint endpoint);
-    void remove(pbx_registration& registration); // without a word to its stack
+    void remove(pbx_registration& registration); // without notifying its stack
 
-    // After a change of the user: what has registered asks again, and so does whoever is unknown
-    // under the name of one of his devices.
+    // After a change of the user: the user's endpoints must register again, and so must unknown
+    // endpoints that use the name of one of the user's devices.
     void verify(const pbx_user& user);
     void verify_unknown_regs();
-    void verify_admin_devices(); // which register with the PBX's own password
+    void verify_admin_devices(); // those that use the PBX's own password
     void verify_all();
-    void follow_devices(pbx_user& user); // ends and makes registrations, as his devices are now
-    void release(pbx_user& user);        // all of his; their endpoints are told
+    void follow_devices(pbx_user& user); // adapts the registrations to the user's devices
+    void release(pbx_user& user);        // removes all, and notifies their endpoints
 
 private:
     void on_discovery(ras_event_discovery& e, voip_interface& interface);

@@ -1,4 +1,4 @@
-// What endpoints ask of the registrar, by way of the gatekeeper of their interface.
+// Requests from endpoints to the registrar, which arrive through the gatekeeper of an interface.
 #include "common/pbx/directory/user_store.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/registrar/admission.h"
@@ -11,10 +11,10 @@
 
 namespace tarv_os {
 
-// Modules of this device register from there, and are asked for no password.
+// Modules of this device register from this address, and need no password.
 constexpr ip_addr in_the_device{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
 
-// A reserved object has no names to give: its endpoint keeps its own.
+// A reserved object has no names to assign: its endpoint keeps the ones it asked for.
 static packet aliases_for(const pbx_user& user, const packet& asked) {
     if (user.is_reserved())
         return asked;
@@ -43,16 +43,16 @@ void registrar::on_discovery(ras_event_discovery& e, voip_interface& interface) 
                                     .id = found.user->record().guid});
 }
 
-// A stack remembers that its endpoint once gave a password, but not which. The PBX's own may change
-// under a standby PBX, which learns of that by its copy of the directory.
+// A stack remembers that its endpoint has proved a password, but not which one. A new password ends
+// the proof, but not for reserved objects: a standby PBX gets the PBX's new password with its copy
+// of the directory.
 static bool proof_still_holds(const pbx_registration& known, const admission& found) {
     const std::optional<std::string>& proved = known.proved_password();
     return &known.user() == found.user &&
            (!proved || *proved == found.password || found.user->is_reserved());
 }
 
-// A certificate proves the first name alone, but the user may have been found by another, or by a
-// number.
+// A certificate proves only the first name, but another name or a number may have found the user.
 static bool proves_user(pbx_api& pbx, const ras_event_registration& e, const admission& found) {
     constexpr uint32_t by_certificate = 2;
     if (e.authenticated != by_certificate)
@@ -65,11 +65,11 @@ static bool proves_user(pbx_api& pbx, const ras_event_registration& e, const adm
     return admission::of(pbx, alone).user == found.user;
 }
 
-// There may have been no discovery, and what that found may have changed.
+// Repeats the admission: there may have been no discovery, or its result may be outdated.
 void registrar::on_registration(ras_event_registration& e, voip_interface& interface) {
     const admission found = admission::of(pbx_, e.alias);
     pbx_registration* known = e.verify ? find_endpoint(e.refreshed, interface) : nullptr;
-    if (known) { // where it came from counts, not where it has asked to be called
+    if (known) { // the address it came from counts, not the one at which it asks to be called
         e.addr = known->endpoint().addr;
         e.port = known->endpoint().port;
     }
@@ -100,7 +100,7 @@ void registrar::on_registration(ras_event_registration& e, voip_interface& inter
                                                   &interface, interface.sig(), endpoint);
     if (authenticated)
         registration.set_proved_password(found.password);
-    // Before the observers hear of it: they may call it at once.
+    // Confirm before the observers are notified: they may call the endpoint at once.
     interface.send_ras(ras_event_registration_confirm{.context = e.context,
                                                       .reference = registration.reference(),
                                                       .sig = interface.sig().get(),

@@ -19,7 +19,7 @@ static std::optional<pbx_address> usable(pbx_address address) {
     return address;
 }
 
-// The PBX of his location.
+// The PBX of the user's location.
 static std::optional<pbx_address> home_pbx(const pbx_user& user) {
     const peer_systems& peers = user.pbx().peers();
     const pbx_user* object = peers.resolve_object(user);

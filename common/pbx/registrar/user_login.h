@@ -1,4 +1,4 @@
-// Where a user's clients log in, and with which password.
+// The login of a user's clients: which PBX serves them, and the password.
 #pragma once
 
 #include "common/pbx/registrar/peer_systems.h"
@@ -9,18 +9,18 @@ namespace tarv_os {
 
 class pbx_user;
 
-// Empty: he has none, or none that this PBX can read, and may not log in.
+// Empty if the user has no password, or none that this PBX can read. The user then can't log in.
 std::string login_password(const pbx_user& user);
 
-// Which PBX serves a user's clients, as it is when one logs in.
+// The PBX that serves a user's clients, as determined when one logs in.
 class login_place {
 public:
     explicit login_place(const pbx_user& user);
 
-    // Where the client is to go: with address and path, and a port of 0 for the usual one. Null
-    // when he is served here.
+    // The PBX to which the client must go, with address and path; port 0 means the default port.
+    // Null if the user is served here.
     const pbx_address* elsewhere() const { return elsewhere_ ? &*elsewhere_ : nullptr; }
-    // He was served in the place of another PBX, which is back.
+    // True if the user was served here in the place of another PBX, which is back.
     bool is_over(const pbx_user& user) const;
 
 private:

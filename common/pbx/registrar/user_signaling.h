@@ -1,5 +1,5 @@
-// A signaling that stands for one registration of one user: the line of a device without a
-// protocol, or the PBX's own registration at another system.
+// A signaling for one registration of one user: the line of a device without a protocol, or the
+// PBX's own registration at another system.
 #pragma once
 
 #include "common/pbx/pbx_observers.h"
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Every call that it is offered is that registration's. It ends before its user does.
+// All calls that it is offered belong to that registration. It must end before its user.
 class user_signaling final : public own_signaling {
 public:
     user_signaling(pbx_api& pbx, voip_interface& interface, device_record device = {});
@@ -19,12 +19,12 @@ public:
     pbx_registration* registration() const;
     bool is_line() const { return is_line_; }
 
-    // The registration counts from now on, and the observer hears what the signaling says.
+    // Adds the registration at once. The observer gets the events of the signaling.
     pbx_registration* open_line(pbx_sig_info& info, registered_endpoint endpoint);
-    // It counts between RAS_REGISTRATION_UP and _DOWN, each of which is told.
+    // The registration exists from RAS_REGISTRATION_UP to _DOWN. `changed` is called for both.
     void open_registration(signaling_config config, std::function<void()> changed = {});
 
-    void remove_registration(); // a line's observer hears of it
+    void remove_registration(); // notifies the observer of a line
     void forget_observer();
 
 private:

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Its gatekeeper and its signaling have one context.
+// Its gatekeeper and its signaling share one context.
 class voip_interface final : own_signaling {
 public:
     voip_interface(pbx_api& pbx, voip_provider& provider);
@@ -17,9 +17,9 @@ public:
     voip_provider* provider() const { return provider_; }
     using own_signaling::sig;
     void send_ras(event e) const;                               // to its gatekeeper
-    octets protect_password(const std::string& password) const; // as its stack wants it
+    octets protect_password(const std::string& password) const; // in the form for its stack
 
-    void attach(); // unless it is
+    void attach(); // does nothing if it is attached
     void detach(const std::function<void()>& done);
     bool attached() const { return is_open(); }
 
@@ -32,16 +32,17 @@ private:
     serial_ref gatekeeper_;
 };
 
-// An interface stays for as long as the PBX.
+// Interfaces are kept for as long as the PBX exists.
 class voip_interfaces {
 public:
     static constexpr size_t max_interfaces = 8;
 
     explicit voip_interfaces(pbx_api& pbx) : pbx_(pbx) {}
 
-    void add(voip_provider& provider); // once; attached at once while the others are
+    // Ignores a stack that is already known. Attaches it at once if the others are attached.
+    void add(voip_provider& provider);
     const std::list<voip_interface>& all() const { return interfaces_; }
-    voip_interface* find(std::string_view name); // the empty name stands for the first
+    voip_interface* find(std::string_view name); // an empty name finds the first
 
     void attach_interfaces();
     void detach(const std::function<void()>& each_done);

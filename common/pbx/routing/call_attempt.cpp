@@ -1,4 +1,4 @@
-// The life of an attempt: its digits, its timers, and what its dependents say.
+// Life of a call attempt: its digits, its timers, and the events of its dependent legs.
 #include "common/pbx/routing/call_attempt.h"
 
 #include "common/pbx/legs/facility_list.h"
@@ -36,7 +36,7 @@ void call_attempt::end() {
     remove();
 }
 
-// An object answers the caller by itself.
+// A PBX object may answer the caller directly, without a dependent leg.
 void call_attempt::new_state(uint16_t, const char* message, bool) {
     if (message == std::string_view(call_message_name(call_message::r_conn)))
         settle_call(caller());
@@ -54,7 +54,7 @@ void call_attempt::hand_to(pbx_connector_api& transferred) {
     rehome(transferred);
 }
 
-// ---- Where it is to go
+// ---- Destinations
 
 template <class Way>
 route_result call_attempt::instead(Way place, const cause_ie& cause_for_former) {
@@ -124,11 +124,11 @@ route_result call_attempt::call_himself(pbx_user& user, std::vector<event> more_
     call_offer offer = with(std::move(more_facilities));
     offer.set_called(party_of(user.address()));
     return instead([&] { return reach(user, std::move(offer), on); },
-                   cause_ie::of(cause_answered_elsewhere)); // or phones list it as missed
+                   cause_ie::of(cause_answered_elsewhere)); // or phones would list it as missed
 }
 
 route_result call_attempt::call_phones(pbx_user& user, std::vector<event> more_facilities) {
-    const user_ref former = called_ ? called_ : picked_from_; // not who has picked it up since
+    const user_ref former = called_ ? called_ : picked_from_; // not one who picked it up
     route_result result = call_himself(user, std::move(more_facilities), branch::phones_only);
     if (result)
         picked_from_ = former;
@@ -148,9 +148,9 @@ route_result call_attempt::deflect(pbx_connector_api& dependent, const sig_party
     pbx_user* by = dependent.user();
     if (!by)
         return route_result::refused(cause_facility_rejected);
-    if (by != called_ && offer_.setup.hops) // or a fork's phones could pass it round for ever
+    if (by != called_ && offer_.setup.hops) // or forks could deflect it in a circle for ever
         --offer_.setup.hops;
-    dependent.links().serve(nullptr); // it is released by who tells it the result
+    dependent.links().serve(nullptr); // serve_reroute() sends the result, then releases it
     const route_result result = by == called_
                                     ? divert(*by, target, kind)
                                     : send_on(*by, target, kind, offer_.clone(), branch::fork);
@@ -217,12 +217,12 @@ bool call_attempt::take_digits(sig_event_info& info) {
         caller().release(barred);
         return false;
     }
-    info.keypad = {}; // which no filter has seen
+    info.keypad = {}; // no filter has checked it
     return true;
 }
 
 void call_attempt::on_incomplete() {
-    // The master may know a shorter number than those that begin so here.
+    // Longer numbers begin like this one here, but at the master PBX it may be complete.
     if (pbx_.peers().registered_master() && !std::exchange(offer_.setup.sending_complete, true))
         return collect_digits();
     digits_ = digits::complete;
@@ -232,7 +232,7 @@ void call_attempt::on_incomplete() {
 
 // ---- No reply
 
-// 0 when nothing is to happen then.
+// In ticks. 0: nothing happens on no reply.
 uint32_t call_attempt::no_reply_time(const pbx_user& user) const {
     const auto* control = find_facility<fty_event_tarvelonics_pbx_control>(offer_.facilities);
     const bool caller_asks = control && control->control == 1;
@@ -270,7 +270,7 @@ bool call_attempt::dependent_failed(const pbx_connector_api& dependent, cause_ie
     const bool own_phone = user && dependent.user() == user;
     const bool declined = own_phone && dependent.state().has_seen(call_message::x_alert) &&
                           cause.is(cause_call_rejected);
-    // Where one call makes him busy, one phone says so for all.
+    // If a single call makes the user busy, one busy phone speaks for all.
     const bool busy_for_all =
         own_phone && cause.is(cause_user_busy) && user->settings().busy_out == 0u;
 
@@ -280,10 +280,10 @@ bool call_attempt::dependent_failed(const pbx_connector_api& dependent, cause_ie
         if (still_rings(caller()) || !leg())
             return true;
     }
-    // Who has picked the call up doesn't take it.
+    // The user who picked the call up doesn't answer: call the original one again.
     if (pbx_user* before = std::exchange(picked_from_, {}); before && call(*before))
         return true;
-    if (met_busy_ && !cause.is(cause_user_busy)) // else it keeps its location
+    if (met_busy_ && !cause.is(cause_user_busy)) // a received busy cause keeps its location
         cause = cause_ie::of(cause_user_busy);
     const bool unanswered = cause.is(cause_no_user_responding) || cause.is(cause_no_answer) ||
                             cause.is(cause_subscriber_absent);

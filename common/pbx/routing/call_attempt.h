@@ -13,56 +13,57 @@ namespace tarv_os {
 class pbx_fork;
 
 bool is_busy(const pbx_user& user);
-// The filter for what he calls by that leg; empty for none.
+// Number filter for the user's calls on that leg; empty: no filter.
 std::string_view filter_at(const pbx_connector_api& leg, const pbx_user& user);
 
-// Hangs at the calling leg, and ends with the answer. It outlasts a refusal, so that an intercept
-// may still send the call somewhere else.
+// An intercept on the calling leg that ends when the call is answered. It outlasts a refusal, so
+// that another intercept may still send the call elsewhere.
 class call_attempt final : public pbx_intercept {
 public:
     MEM_CLASS(call_attempt, "call_attempt")
     enum class calling_party : bool { as_given, as_each_would_dial_it };
 
     static call_attempt* of(const pbx_connector_api& leg);
-    // In place of the one that the leg has.
+    // Replaces the leg's current attempt, if any.
     static call_attempt& begin(pbx_connector_api& leg, call_offer offer, calling_party shown);
     call_attempt(pbx_connector_api& leg, call_offer offer, calling_party shown);
 
-    // ---- Where it is to go. When one of these succeeds, what rang before is released.
+    // ---- Destinations. On success, the legs that rang before are released.
 
-    route_result dial(pbx_user& by); // what the setup names, if his filter allows
+    route_result dial(pbx_user& by); // the party that the setup names, if the filter allows
     route_result dial(pbx_user& by, const sig_party& target, std::vector<event> more_facilities);
     route_result call(pbx_user& object);
-    route_result call_phones(pbx_user& user, std::vector<event> more_facilities = {}); // only those
-    // The same, but who has only mobiles gets the call there.
+    // Rings only the user's phones, without forks and diversions.
+    route_result call_phones(pbx_user& user, std::vector<event> more_facilities = {});
+    // The same, but if no phone rings, the user's mobiles do.
     route_result call_back(pbx_user& user, std::vector<event> more_facilities);
     route_result divert(pbx_user& by, const sig_party& target, diversion_kind kind);
-    // For the leg's own endpoint, which may go on dialling. A refusal releases the leg.
+    // Dials for the leg's own endpoint, which may send further digits. A refusal releases the leg.
     void collect_digits();
 
-    // ---- What happens meanwhile
+    // ---- Events during the attempt
 
-    bool take_digits(sig_event_info& info); // true when they are for the legs that were placed
+    bool take_digits(sig_event_info& info); // true: pass them on to the placed legs
     void dependent_proceeds();
-    // The endpoint of a dependent wants the call to go elsewhere.
+    // The endpoint of a dependent leg asks to divert the call.
     route_result deflect(pbx_connector_api& dependent, const sig_party& target,
                          diversion_kind kind);
-    // True when the call goes on elsewhere; else it may have a better cause to end with.
+    // True if the call goes on elsewhere. If not, `cause` may have been replaced by a better one.
     bool dependent_failed(const pbx_connector_api& dependent, cause_ie& cause);
-    void hand_to(pbx_connector_api& transferred);           // with the legs that ring for it
-    void caller_changed() { offer_.set_calling(caller()); } // for whom it may reach later
+    void hand_to(pbx_connector_api& transferred); // moves to that leg, with all ringing legs
+    void caller_changed() { offer_.set_calling(caller()); } // for legs placed later
     const call_offer& offer() const { return offer_; }
     void end();
 
 private:
-    // A fork's target rings beside the user, and has no forks and no no-reply time itself.
+    // A fork's target rings in parallel to the user. Its own forks and no-reply time don't apply.
     enum class branch : uint8_t { main, fork, phones_only, back };
     enum class digits : uint8_t { complete, collected_here, passed_on };
-    // What fails while legs are being placed is judged when all are.
+    // Legs that fail while others are still being placed are handled when all have been placed.
     enum class placing : uint8_t { no, under_way, has_lost_a_leg };
     struct delayed_fork {
         uint64_t id;
-        uint32_t delay; // the seconds that are left
+        uint32_t delay; // remaining seconds
     };
 
     void new_state(uint16_t flags, const char* message, bool repeat) override;
@@ -99,16 +100,17 @@ private:
     pbx_user* callee() const { return called_ ? called_ : picked_from_; }
 
     pbx_api& pbx_;
-    pbx_connector_api* caller_; // unlike leg(), still there while an ended attempt returns
-    call_offer offer_;          // as it went to the one who is called now
+    pbx_connector_api* caller_; // unlike leg(), still set after end()
+    call_offer offer_;          // as sent to the party being called now
     const calling_party calling_party_;
     digits digits_ = digits::complete;
-    party_number dialled_; // as the caller's filter is to see it
-    user_ref called_;      // whose diversions and forks count
-    user_ref picked_from_; // at whom it has rung before, and whose rule for no reply still counts
+    party_number dialled_; // the number that the caller's filter checks
+    user_ref called_;      // the user whose diversions and forks apply
+    // The user whose call was picked up, and whose no-reply rule still applies.
+    user_ref picked_from_;
     placing placing_ = placing::no;
     bool met_busy_ = false;
-    std::vector<delayed_fork> delayed_forks_; // the next one first
+    std::vector<delayed_fork> delayed_forks_; // the earliest first
     pbx_timer incomplete_timer_;
     pbx_timer no_reply_timer_;
     pbx_timer fork_timer_;

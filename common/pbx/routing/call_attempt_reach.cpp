@@ -35,7 +35,7 @@ static std::string_view diversion_filter(const pbx_user& user) {
     return filter ? *filter : std::string_view();
 }
 
-// From here on the setup names the object by its own number, with the further digits behind it.
+// Replaces the dialled number in the setup by the object's own, followed by the remaining digits.
 route_result call_attempt::look_up(pbx_user& by, std::string_view filter, call_offer offer,
                                    branch on) {
     sig_event_setup& setup = offer.setup;
@@ -76,7 +76,8 @@ route_result call_attempt::reach(pbx_user& object, call_offer offer, branch on) 
         return route_result::refused(cause_routing_error);
     if (caller().state().was_connected() && !may_join(caller(), &object))
         return route_result::refused(cause_facility_rejected);
-    // Another PBX tells who it is. Until somebody answers, the name stays with the dialled number.
+    // Until the call is answered, the caller sees the name of the dialled object, even if it
+    // diverts the call. Another PBX sends the name itself.
     endpoint_addr& shown = caller().parties().remote;
     const bool is_named_later = pbx_.peers().is_pbx(object) || caller().state().was_connected();
     if (on != branch::fork && !is_named_later && shown.cn.empty() && shown.dn.empty()) {
@@ -101,7 +102,7 @@ route_result call_attempt::reach(pbx_user& object, call_offer offer, branch on) 
     return ring(object, std::move(offer), on);
 }
 
-// Between PBXs, numbers count from the root.
+// Between PBXs, numbers are relative to the root node.
 route_result call_attempt::reach_other_pbx(pbx_user& object, pbx_user& through, call_offer offer) {
     const number_plan& numbers = pbx_.numbers();
     sig_event_setup& setup = offer.setup;
@@ -135,7 +136,7 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call
         return std::nullopt;
 
     if (!*taken && peer_before && !caller().links().peer())
-        caller().links().set_peer(peer_before); // the object had taken him for a moment
+        caller().links().set_peer(peer_before); // the object had replaced it, and then refused
     const pbx_connector_api* const peer = caller().links().peer();
     const bool has_new_peer = peer && peer != peer_before;
     if (has_new_peer && peer_before)
@@ -155,7 +156,7 @@ std::optional<route_result> call_attempt::offer_to_object(pbx_user& object, call
 
 // ---- Diversions
 
-// None when he has no such rule, or none is to be followed.
+// None if the user has no such rule, or if it doesn't apply to this call.
 std::optional<route_result> call_attempt::follow_rule(pbx_user& user, diversion_kind kind,
                                                       const call_offer& offer, branch on) {
     const bool follows = on == branch::main || (on == branch::fork && kind == diversion_kind::cfu);
@@ -167,7 +168,7 @@ std::optional<route_result> call_attempt::follow_rule(pbx_user& user, diversion_
     return send_on(user, *target, kind, offer.clone(), on);
 }
 
-// A line that brought the call and would also take it away again may be asked to do that itself.
+// If a diverted call would leave on the trunk on which it came, asks the network to reroute it.
 static bool hand_back(pbx_connector_api& line, const pbx_user& by, const sig_party& target,
                       uint16_t reason) {
     const pbx_user* trunk = line.user();
@@ -232,7 +233,7 @@ route_result call_attempt::ring(pbx_user& user, call_offer offer, branch on) {
     return route_result::refused(said_busy ? cause_user_busy : cause_subscriber_absent);
 }
 
-// All phones of a user ring, but a gateway is to place the call once.
+// All phones of a user ring, but only one registration of a gateway gets the call.
 bool call_attempt::ring_endpoints(pbx_user& user, const call_offer& offer) {
     bool rings = false;
     for (const pbx_registration* endpoint : user.registrations().all()) {
@@ -248,7 +249,7 @@ bool call_attempt::ring_endpoints(pbx_user& user, const call_offer& offer) {
     return rings;
 }
 
-// Where no phone rings, the first fork doesn't wait, and the others keep their distance to it.
+// If no phone rings, the first fork starts at once, and the others keep their distance to it.
 bool call_attempt::ring_forks(pbx_user& user, const call_offer& offer, bool busy,
                               bool phones_ring) {
     std::vector<delayed_fork> forks;
@@ -273,7 +274,7 @@ bool call_attempt::ring_forks(pbx_user& user, const call_offer& offer, bool busy
     return rings;
 }
 
-// All phones that some users have.
+// For users whose mobiles are their only phones.
 bool call_attempt::ring_mobiles(pbx_user& user, const call_offer& offer) {
     bool rings = false;
     for (pbx_fork& fork : user.forks().all())

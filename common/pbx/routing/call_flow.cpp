@@ -15,7 +15,7 @@ namespace tarv_os {
 
 namespace {
 
-// To its peer; before the answer to the leg that it serves, or to all that serve it.
+// Sends the event to the peer. Before the answer: to the leg that it serves, or to its dependents.
 void pass_onward(pbx_connector_api& leg, event& e) {
     if (pbx_connector_api* peer = leg.links().peer())
         return peer->xmit(std::move(e));
@@ -30,12 +30,12 @@ void pass_onward(pbx_connector_api& leg, event& e) {
 
 // ---- Before the answer
 
-// A caller's offer takes one answer: that of the first leg that has media to play. False when the
-// event's media have been taken out.
+// A caller's media offer takes only one answer: that of the first leg with early media. For other
+// legs, removes the event's media and returns false.
 bool admit_early_media(pbx_connector_api& leg, pbx_connector_api& caller, call_media& media) {
     if (!media.channels)
         return true;
-    leg.setup().told_media = {}; // these are newer
+    leg.setup().told_media = {}; // the event's are newer
     if (!caller.media().partner())
         caller.media().join(leg);
     if (caller.media().partner() == &leg.media().end())
@@ -49,7 +49,8 @@ void complete_media(pbx_connector_api& leg, call_media& media) {
         media = std::move(leg.setup().told_media);
 }
 
-// Behind the media that it is about. It waits on while those do.
+// Sends the kept events about early media after the media themselves. While those are still held
+// back, pass_on() keeps the events again.
 void pass_told_by_channel(pbx_connector_api& leg) {
     for (event& told : std::exchange(leg.setup().told_by_channel, {}))
         leg.media().pass_on(told);
@@ -70,7 +71,8 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
 
     call_media& media = *sig_media_of(e);
     const bool from_phone = leg.user() && leg.user()->kind() == user_kind::user;
-    if (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()) { // at once: no news
+    // Every phone sends these, so they are no progress for the caller. Keep only their media.
+    if (from_phone && e.is<sig_event_setup_ack, sig_event_call_proc>()) {
         if (media.channels)
             leg.setup().told_media = std::move(media);
         return;
@@ -80,7 +82,7 @@ void pass_progress(pbx_connector_api& leg, pbx_connector_api& caller, event& e) 
     admit_early_media(leg, caller, media);
     if (e.is<sig_event_progress>() || caller.state().code() < leg.state().code())
         caller.xmit(std::move(e));
-    else if (media.channels) // all that is news
+    else if (media.channels) // only the media are new
         caller.xmit(sig_event_progress{.media = std::move(media), .in_band_info = true});
     pass_told_by_channel(leg);
 }
@@ -95,7 +97,7 @@ void name_connected_party(pbx_connector_api& leg, pbx_connector_api& caller, sig
         endpoint_addr& own = leg.parties().own;
         if (conn.cn && user && leg.pbx().peers().is_pbx(*user) &&
             conn.cn.digits() != own.number.digits())
-            own.cn = own.dn = {}; // somebody else has answered there
+            own.cn = own.dn = {}; // another party has answered there
         if (conn.cn)
             own.set_number(conn.cn);
     } else {
@@ -166,7 +168,7 @@ void pass_channels(pbx_connector_api& leg, event& e) {
 
 // ---- The end
 
-// Only tones or an announcement are a reason to stay, and only for who can hear them.
+// Stays connected only for tones or an announcement that the other party can hear.
 void pass_disconnect(pbx_connector_api& leg, event& e) {
     const pbx_connector_api* hearer = leg.links().partner();
     const bool heard = e.as<sig_event_disc>()->in_band_info && hearer &&
@@ -206,7 +208,7 @@ bool still_rings(const pbx_connector_api& caller) {
 
 void release_peers(pbx_connector_api& leg, const sig_event_rel& release) {
     if (pbx_connector_api* peer = leg.links().peer()) {
-        if (pbx_transfering::of(*peer)) { // who has handed a call on needn't wait for the outcome
+        if (pbx_transfering::of(*peer)) { // the transferring party needn't wait for the outcome
             end_hold(leg);
             leg.links().set_peer(nullptr);
         } else {
@@ -227,7 +229,7 @@ void pass_received(pbx_connector_api& leg, event& e) {
                               sig_event_alert>()) {
         pass_progress(leg, *caller, e);
     } else if (caller && e.is<sig_event_conn>()) {
-        if (caller->released()) // it comes too late
+        if (caller->released()) // answered too late
             leg.release();
         else
             pass_answer(leg, *caller, *e.as<sig_event_conn>());

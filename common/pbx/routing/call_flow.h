@@ -1,4 +1,4 @@
-// What an event from a leg's endpoint does to the other side of its call.
+// Passes events from a leg's endpoint on to the other side of its call.
 #pragma once
 
 #include "common/voip/sig_event.h"
@@ -7,11 +7,11 @@ namespace tarv_os {
 
 class pbx_connector_api;
 
-void pass_received(pbx_connector_api& leg, event& e); // it has passed intercepts and state
-// To its peer and dependents. The leg that it serves loses it, and is released when nothing else
-// rings for it.
+void pass_received(pbx_connector_api& leg, event& e); // after intercepts and call state
+// Releases the leg's peer and its dependents. A leg that it serves loses this dependent, and is
+// released if nothing else rings for it.
 void release_peers(pbx_connector_api& leg, const sig_event_rel& release);
 
-bool still_rings(const pbx_connector_api& caller); // a dependent of it may yet answer
+bool still_rings(const pbx_connector_api& caller); // a dependent leg may still answer
 
 } // namespace tarv_os

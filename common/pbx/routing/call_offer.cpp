@@ -112,7 +112,7 @@ pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_
         return nullptr;
     setup.reference = target.reference;
     setup.clear_addresses();
-    if (!setup.hops) // a stack would take it for a call without a limit
+    if (!setup.hops) // protocol stacks read 0 as "no limit"
         setup.hops = 1;
     erase_facilities<fty_event_tarvelonics_pbx_control>(offer.facilities);
 
@@ -131,7 +131,7 @@ pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_
     leg->owner().add_call(
         {.setup = &setup, .facilities = &leg->setup().facilities, .to_endpoint = true});
 
-    // A stack waits for the offer that a setup lacks, unless it knows that none will come.
+    // Tells the stack not to wait for the media offer that this setup lacks.
     if (!setup.media.channels && !leg->released())
         leg->channel_xmit(channel_event_pause{});
     setup.facilities = event_to_packet(clone_facilities(leg->setup().facilities));

@@ -12,39 +12,40 @@ class pbx_registration;
 class pbx_user;
 
 struct call_offer {
-    sig_event_setup setup; // its own list of facilities doesn't count
+    sig_event_setup setup; // its own `facilities` are ignored
     std::vector<event> facilities;
-    sig_party sent_by = {}; // who has transferred or diverted it last
+    sig_party sent_by = {}; // last party that transferred or diverted it
 
-    // For the party at a leg that has been answered. Its media are agreed when another answers.
+    // A call for the party at a leg that is already answered. Its media are negotiated when the
+    // called party answers.
     static call_offer of_party_at(const pbx_connector_api& leg);
     call_offer clone() const;
 
-    void set_calling(const pbx_connector_api& leg); // with its name, unless that is withheld
-    void set_called(const sig_party& party);        // which is complete
-    // Records that the user has sent it on (H.450.3). The reason is 1 always, 2 busy, 3 no reply.
+    void set_calling(const pbx_connector_api& leg); // with the name, unless withheld
+    void set_called(const sig_party& party);        // a complete number or name
+    // Records a diversion by the user (H.450.3). Reason: 1 unconditional, 2 busy, 3 no reply.
     void add_diversion(const pbx_user& by, uint16_t reason);
 
     // A call between people, not one that only carries a message or a subscription.
     bool is_ordinary() const;
-    bool may_be_diverted() const; // such a call, unless its caller overrides diversions
+    bool may_be_diverted() const; // ordinary, and diversions aren't overridden
 };
 
-// Where a leg is placed.
+// The destination of a new leg.
 struct leg_target {
     shared_signaling sig;
     context_t reference = 0;
     pbx_user* user = nullptr;
     std::string device;
     bool accepts_key_presses = false;
-    // Who is reached through the user, if that is another PBX.
+    // The party called through the user, if the user is another PBX.
     const endpoint_addr* called = nullptr;
 
     static leg_target of(const pbx_registration& registration);
 };
 
-// Makes a leg that serves the caller, if there is one, and sends it the setup. Null when the stack
-// makes no call.
+// Creates a leg and sends it the setup. It is a dependent of the caller, if there is one. Null if
+// the protocol stack creates no call.
 pbx_connector_api* place_leg(pbx_api& pbx, pbx_connector_api* caller, const leg_target& target,
                              call_offer offer);
 

@@ -1,18 +1,18 @@
-// Where calls go, and the map of this folder.
+// Call routing, and the map of this folder.
 //
-// The road of a call: a phone's setup makes a leg (incoming). A call_attempt on that leg finds the
-// object that was dialled, follows its diversions, and places a leg for each phone and fork. These
-// depend on the calling leg until one answers and becomes its peer (call_flow).
+// How a call is routed: a phone's setup creates a leg (incoming). A call_attempt on that leg finds
+// the dialled object, follows its diversions, and places a leg for each phone and fork. These are
+// dependents of the calling leg until one of them answers and becomes its peer (call_flow).
 //
 //   call_attempt.h   digits, diversions, forks and their timers
 //   call_offer.h     a setup on its way, and the leg that takes it to an endpoint
-//   call_flow.h      what an event from an endpoint does to the other side
-//   joining.h        two legs become peers
-//   hold.h           hold and retrieve; tone.h for what is heard meanwhile
-//   transfer.h       transfer and redirection; pbx_transfering.h for one that takes its time
+//   call_flow.h      passes an endpoint's events on to the other side
+//   joining.h        joins two legs as peers
+//   hold.h           hold and retrieve; tone.h for the music and tones heard meanwhile
+//   transfer.h       transfer and redirection; pbx_transfering.h for a blind transfer under way
 //   pickup.h         park and pickup
-//   forwarding.h     a user's rules of diversion
-//   wakeup_clock.h   calls at a time of day
+//   forwarding.h     a user's diversion rules
+//   wakeup_clock.h   wake-up calls
 //   pbx_mobility_api.h   forks that ring a mobile phone
 #pragma once
 
@@ -28,7 +28,7 @@ class pbx_registration;
 class pbx_transfering;
 class pbx_user;
 
-// Whether a call has been placed, and else why not. Its leg is left as it was then.
+// Success, or the cause why no call was placed. The leg is then unchanged.
 struct route_result {
     cause_ie cause;
 
@@ -37,39 +37,41 @@ struct route_result {
     explicit operator bool() const { return cause.empty(); }
 };
 
-// The legs that it places have been reported to their users' observers when it returns. What they
-// answer comes to the calling leg's xmit, SIG_REL when all have failed. Setups keep their calling
-// party, and get just the facilities that are given beside them.
+// Places calls for a leg. New legs have been reported to their users' observers when a function
+// returns. Their answers reach the calling leg's xmit; SIG_REL when all have failed. A setup keeps
+// its calling party. Its own facilities are sent only by api_call.
 class call_router {
 public:
     explicit call_router(pbx_api& pbx) : pbx_(pbx) {}
 
-    // A call that a listener was offered; null for a caller who isn't registered.
+    // Takes a call that was offered to a listener. `caller` is null for an unregistered endpoint.
     void incoming(shared_signaling sig, serial& listener, sig_event_setup& setup,
                   pbx_registration* caller);
 
-    // To what the setup names, as that user would dial it and if his filter allows.
+    // Calls the party that the setup names, with the user's number plan and number filter.
     route_result route(pbx_user& by, pbx_connector_api& leg, sig_event_setup setup,
                        std::vector<event> facilities = {});
-    // The same, or to the object. With FTY_CP_PICK_EXE the leg leaves what it rings or hangs at.
-    // Else a leg that has a peer keeps it, and only hears what it has called.
+    // The same, or calls the object, if given. With FTY_CP_PICK_EXE the leg leaves the phones that
+    // it rings, or the place where it is parked. Otherwise a leg with a peer keeps it, and only
+    // listens to the called party.
     route_result route_call(pbx_user& by, pbx_connector_api& leg, sig_event_setup setup,
                             std::vector<event> facilities = {}, pbx_user* object = nullptr);
-    // The same, to the PBX's source of tones and announcements, which speaks for that object.
+    // The same, to the PBX's source of tones and announcements, which gets the object's name.
     route_result call_tone_source(pbx_connector_api& leg, sig_event_setup setup,
                                   const pbx_user* object = nullptr);
-    // To one endpoint, with the setup as it is.
+    // Calls one endpoint, with the setup unchanged.
     route_result call_registration(pbx_connector_api& leg, const pbx_registration& to,
                                    sig_event_setup setup, std::vector<event> facilities = {});
-    // A leg without a peer, whose endpoint is heard by its intercepts. Null when there is none.
+    // Calls an endpoint from a leg without a peer: its intercepts handle the endpoint's events.
+    // Null if no call could be created.
     pbx_connector_api* api_call(const pbx_registration& to, sig_event_setup setup,
                                 std::vector<event> facilities = {});
 
-    // What transfers share.
+    // State shared by all transfers.
     struct transfer_book {
-        std::map<uint32_t, uint32_t> identified; // the ids of legs, by their transfer identities
+        std::map<uint32_t, uint32_t> identified; // leg ids by transfer identity
         unsigned last_identity = 0;
-        std::multimap<const pbx_user*, pbx_transfering*> under_way; // each user's in their order
+        std::multimap<const pbx_user*, pbx_transfering*> under_way; // each user's, oldest first
     };
     transfer_book& transfers() { return transfers_; }
 

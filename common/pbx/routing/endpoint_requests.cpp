@@ -49,14 +49,14 @@ bool leads_to_pbx(const pbx_connector_api& leg) {
     return leg.user() && leg.pbx().peers().is_pbx(*leg.user());
 }
 
-// For PBXs alone: phones would show it.
+// Only other PBXs get this notice. A phone would display it.
 bool take_park_notice(pbx_connector_api& leg) {
     leg.marks().is_parked_elsewhere = true;
     const pbx_connector_api* peer = leg.links().peer();
     return !peer || !leads_to_pbx(*peer);
 }
 
-// False for what the peer is to get.
+// False: the facility is for the peer.
 bool serve_request(pbx_connector_api& leg, const event& facility) {
     if (facility.is<fty_event_ct_identify>())
         transfer_identify(leg);
@@ -73,15 +73,15 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     return true;
 }
 
-// Transfers at both ends may close a ring of PBXs, in which no phone is left to have media, or to
-// hang up, and where the news of that would go round for ever.
+// Transfers at both ends can leave a call that only circles through PBXs. No phone is left to hang
+// up, and the notifications of the transfers would go round for ever.
 bool goes_round(pbx_connector_api& leg) {
     constexpr uint32_t most_mute_parties = 100;
     return leads_to_pbx(leg) && ++leg.marks().mute_parties > most_mute_parties;
 }
 
-// A line has somebody else at its far end now, who doesn't hold. The phone here hears of him by the
-// same message, and whoever gets the call later by the leg.
+// The far end of a trunk call has a new party, who isn't holding. The phone here learns this from
+// the same message. The leg stores the party for phones that get the call later.
 void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told,
                     const fty_event_name_identification* named) {
     if (!leg.user() || leg.user()->kind() != user_kind::gateway)

@@ -16,13 +16,13 @@ namespace tarv_os {
 namespace {
 
 constexpr diversion_kind procedures[] = {diversion_kind::cfu, diversion_kind::cfb,
-                                         diversion_kind::cfnr}; // by their numbers
+                                         diversion_kind::cfnr}; // by H.450.3 procedure
 
 constexpr uint16_t result_code(bool done) {
     return done ? 0 : error_not_available;
 }
 
-// ---- A group is a served party with its name alone. Only who may also be out can come and go.
+// ---- Groups: served parties with only a name. Only dynamic members can enter and leave.
 
 const membership_record* place_in(const pbx_user& user, const fty_party& group) {
     const std::vector<membership_record>& groups = user.record().groups;
@@ -39,7 +39,7 @@ bool set_place(pbx_user& user, const membership_record& place, membership_record
     return true;
 }
 
-// ---- Diversion. Nobody diverts another's calls.
+// ---- Diversion, only of the user's own calls
 
 bool may_divert(const pbx_user& user, uint16_t procedure, const fty_party& served) {
     const bool is_named = served.number.digit_count() || served.name;

@@ -1,4 +1,4 @@
-// What a phone asks for its user by a call without media.
+// Features that a phone requests for its user with a call without media.
 #pragma once
 
 #include "common/os/event.h"
@@ -9,8 +9,8 @@ namespace tarv_os {
 
 class pbx_connector_api;
 
-// Diverts his calls or tells how they are diverted (H.450.3), takes or leaves his place in a group,
-// and has a call ring at his phones that waits elsewhere (H.450.5). False when it is another call.
+// Sets or reports the user's diversions (H.450.3), enters or leaves a group, or picks up a call
+// that waits elsewhere (H.450.5). False if it is another kind of call.
 bool take_feature_request(pbx_connector_api& leg, const std::vector<event>& facilities);
 
 } // namespace tarv_os

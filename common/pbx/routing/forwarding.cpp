@@ -29,7 +29,7 @@ std::optional<sig_party> get_forward(const pbx_user& user, diversion_kind kind) 
     return rule == rules.end() ? std::nullopt : std::optional(rule->target.party());
 }
 
-// Behind the rules with conditions, which it would hide.
+// Appends the rule: before rules with conditions, it would hide them.
 void set_forward(pbx_user& user, diversion_kind kind, const sig_party& target) {
     user.rewrite([&](user_record& record) {
         std::erase_if(record.diversions, is_plain_rule(kind));

@@ -71,8 +71,9 @@ void retrieve(pbx_connector_api& leg) {
         connect_media(leg, *peer);
 }
 
-// Some phones answer a hold with another. The peer of one that is away has been told, and a second
-// hold would end its music. So the phone gets its answer here, and may take the call back.
+// Some phones answer a hold by holding, too. If an application already holds the call, the peer has
+// been notified, and a second hold would end its music. So answer the phone here, and let it
+// retrieve the call.
 bool take_hold(pbx_connector_api& leg, const event& facility) {
     const bool asks = facility.is<fty_event_remote_hold, fty_event_remote_retrieve>();
     const bool holds = facility.is<fty_event_remote_hold, fty_event_hold_notify>();
@@ -101,7 +102,7 @@ void pbx_connector_api::retrieve_request() {
     retrieve(*this);
 }
 
-// From a source that has registered for it, from the one that the options name, or from the device.
+// Takes music from an endpoint registered for it, from the one in the options, or from the device.
 static route_result call_music(pbx_connector_api& caller) {
     pbx_api& pbx = caller.pbx();
     sig_event_setup setup = call_offer::of_party_at(caller).setup;
@@ -115,7 +116,7 @@ static route_result call_music(pbx_connector_api& caller) {
     return pbx.router().route(*music, caller, std::move(setup));
 }
 
-// Here, or at the other PBX to which the leg leads. All in it would hear the music.
+// Whether the leg leads to a conference, here or at another PBX. All members would hear the music.
 static bool is_conference(const pbx_connector_api& leg) {
     const pbx_user* user = leg.user();
     if (leg.marks().is_conference || !user || !leg.pbx().peers().is_pbx(*user))

@@ -18,7 +18,8 @@
 
 namespace tarv_os {
 
-// A phone is who it has registered as, whatever it says. Gateways and other PBXs speak for others.
+// A phone always calls as its registered user, whatever its setup says. Gateways and other PBXs
+// call on behalf of others, and name them.
 static void name_caller(pbx_connector_api& leg, call_offer& offer) {
     const pbx_user& user = *leg.user();
     endpoint_addr& own = leg.parties().own;
@@ -32,7 +33,7 @@ static void name_caller(pbx_connector_api& leg, call_offer& offer) {
     if (offer.setup.cgpn.is_restricted())
         own.number.set_restricted(true);
     offer.set_calling(leg);
-    if (!offer.setup.display.empty()) { // some phones show nothing else
+    if (!offer.setup.display.empty()) { // some phones display only this
         constexpr size_t max_display = 82;
         const std::string name = str::copy_utf8(user.display_name(), max_display);
         offer.setup.display = own.number.is_restricted() ? octets() : octets(byte_view(name));
@@ -104,7 +105,7 @@ void call_router::incoming(shared_signaling sig, serial& listener, sig_event_set
     leg->xmit(sig_event_setup_ack{});
 }
 
-// False when the setup asks for no call that there is already.
+// False if the setup doesn't ask for an existing call.
 static bool take_over_call(pbx_connector_api& leg) {
     const pbx_connector_api* replaced = leg.pbx().legs().find(leg.parties().replaced_leg);
     pbx_connector_api* party = replaced ? replaced->links().partner() : nullptr;
@@ -118,8 +119,9 @@ static bool take_over_call(pbx_connector_api& leg) {
     return true;
 }
 
-// Where the PBX has registered a user elsewhere, others call in his name, and SIP lets anybody
-// subscribe. They may call, but neither watch as he may nor change what is his.
+// If the PBX has registered a user at another system, others call from there in the user's name,
+// and SIP lets anyone subscribe. They may call, but not watch others with the user's rights, nor
+// change the user's settings.
 static bool claims_rights_of_user(const pbx_connector_api& leg) {
     return leg.marks().from_elsewhere && !leg.pbx().peers().is_pbx(*leg.user()) &&
            std::ranges::any_of(leg.setup().facilities, [](const event& facility) {
@@ -138,7 +140,7 @@ void take_setup(pbx_connector_api& leg, sig_event_setup& setup) {
     if (claims_rights_of_user(leg))
         return leg.release(cause_ie::of(cause_call_rejected));
     note_parties(leg, setup);
-    // A phone that no user has claimed may dial what the filter "unknown" allows, and no more.
+    // A phone without a user may only dial what the filter "unknown" allows.
     if (leg.user() != leg.pbx().users().find(built_in::unknown) &&
         (take_over_call(leg) || take_feature_request(leg, leg.setup().facilities) ||
          take_service_call(leg.pbx(), leg, setup, leg.setup().facilities)))

@@ -1,4 +1,4 @@
-// The beginning of an endpoint's own call, once its leg has been reported.
+// Starts an endpoint's own call, after its leg has been reported to observers.
 #pragma once
 
 #include "common/voip/sig_event.h"

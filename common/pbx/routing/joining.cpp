@@ -39,7 +39,7 @@ static void tie_legs(pbx_connector_api& a, pbx_connector_api& b) {
     a.links().set_peer(&b);
     settle_call(a);
     settle_call(b);
-    // An observer may have ended one of them before there was a link by which the other follows.
+    // An observer may have ended one leg before the link existed that would also end the other.
     if (a.ended() || b.ended()) {
         unlink_and_release(a);
         unlink_and_release(b);
@@ -83,12 +83,12 @@ static void tell_new_party(pbx_connector_api& leg, transfer_end end) {
 
 void hand_over(pbx_connector_api& transferred, pbx_connector_api& target) {
     make_peers(transferred, target);
-    tell_new_party(target, transfer_end::secondary); // first: an internal party may pass it on
+    tell_new_party(target, transfer_end::secondary); // first: a leg inside the PBX may pass it on
     tell_new_party(transferred, transfer_end::primary);
     resume_media(transferred, target);
 }
 
-// ---- Who may, and what each is told
+// ---- Permissions and notifications
 
 static bool is_outside_line(const pbx_user* user) {
     return user && user->kind() == user_kind::gateway && !user->is_reserved() &&

@@ -25,7 +25,7 @@ const ordered_call* ordered_call::behind(const pbx_connector_api& placed, const 
         if (auto* order = leg->intercepts().find<ordered_call>();
             order && leg->parties().device == placed.parties().device)
             of_phone.push_back(order);
-    // All who watch the phone ask.
+    // Every observer of the phone asks, and must get the same order.
     auto found = std::ranges::find(of_phone, placed.id(), &ordered_call::fulfilled_by_);
     if (found == of_phone.end())
         found = std::ranges::find_if(of_phone, [&](auto* order) { return order->is_for(start); });
@@ -43,7 +43,7 @@ bool ordered_call::intercept_recv(event& e) {
              message && find_facility<fty_event_ct_initiate_result>(
                             fty_packets_to_events(message->facilities)))
         leg()->release();
-    else if (const auto* disconnect = e.as<sig_event_disc>()) // nobody else would complete it
+    else if (const auto* disconnect = e.as<sig_event_disc>()) // nothing else completes it
         leg()->release(disconnect->cause);
     return true;
 }

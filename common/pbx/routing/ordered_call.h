@@ -1,5 +1,5 @@
-// A call that a user's phone is ordered to place: the PBX calls the phone, which answers by itself
-// and is then asked to call the target.
+// Click to dial: the PBX calls a user's phone, which answers automatically and is then asked to
+// call the target.
 #pragma once
 
 #include "common/pbx/legs/pbx_intercept.h"
@@ -8,17 +8,17 @@
 
 namespace tarv_os {
 
-// Hangs at the leg to the phone, which ends when the phone has placed its call.
+// An intercept on the leg to the phone, which ends when the phone has placed its call.
 class ordered_call : public pbx_intercept {
 public:
-    // Who has ordered it, as the identity of a transfer, of which each octet is a digit. No real
-    // transfer is given one of these.
+    // Who ordered the call, as a transfer identity of four ASCII digits. Real transfers never get
+    // one of these.
     enum class orderer : uint32_t { client = 0x30303030, application = 0x39393939 };
 
     ordered_call(orderer by, sig_party target) : orderer_(by), target_(std::move(target)) {}
 
-    // The order that a new call of a phone fulfils: the oldest that it has been given for that
-    // target, and that no other has fulfilled. Null when there is none.
+    // The order that made a phone place a new call: the oldest order of that phone for that target
+    // that isn't fulfilled yet. Null if there is none.
     static const ordered_call* behind(const pbx_connector_api& placed, const leg_start& start);
 
 protected:
@@ -30,7 +30,7 @@ private:
     const orderer orderer_;
     const sig_party target_;
     bool given_ = false;
-    uint32_t fulfilled_by_ = 0; // the id of a leg
+    uint32_t fulfilled_by_ = 0; // leg id
 };
 
 } // namespace tarv_os

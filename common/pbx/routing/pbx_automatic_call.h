@@ -1,4 +1,4 @@
-// A call that the PBX places to a user by itself, to wake him.
+// A wake-up call from the PBX to a user.
 #pragma once
 
 #include "common/pbx/record/user_parts.h"
@@ -7,8 +7,8 @@ namespace tarv_os {
 
 class pbx_user;
 
-// Rings his phones, and as often again as the order says while he doesn't answer. When he does, he
-// is joined with the order's target. The call belongs to the PBX's legs, and ends with the user.
+// Rings the user's phones, and repeats this as often as the order says if nobody answers. A user
+// who answers is connected with the order's target. Owned by the leg table; ends with the user.
 void place_automatic_call(pbx_user& user, const wakeup_record& order);
 
 } // namespace tarv_os

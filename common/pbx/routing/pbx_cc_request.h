@@ -1,4 +1,4 @@
-// A request to be told when a mobile phone can be called again.
+// A request for a notification when a mobile phone can be called again.
 #pragma once
 
 #include "common/os/retire.h"
@@ -7,7 +7,7 @@ namespace tarv_os {
 
 class pbx_cc_info {
 public:
-    virtual void cc_changed() = 0; // the answer to a request
+    virtual void cc_changed() = 0; // the network has answered the request
 
 protected:
     ~pbx_cc_info() = default;
@@ -18,7 +18,7 @@ public:
     enum class answer : uint8_t { none, accepted, possible };
 
     answer answered() const { return answer_; } // by the network of the mobile
-    virtual void withdraw() = 0;                // and nothing more is told
+    virtual void withdraw() = 0;                // no notification follows
 
 protected:
     void tell(pbx_cc_info& info, answer now) {
@@ -30,7 +30,7 @@ private:
     answer answer_ = answer::none;
 };
 
-// Withdraws it, also from within its observer's operation.
+// Withdraws the request, even from within a notification to its observer.
 struct cc_request_closer {
     void operator()(pbx_cc_request* request) const {
         request->withdraw();

@@ -1,4 +1,4 @@
-// What the PBX asks of a mobility object, which makes a mobile phone one of a user's devices.
+// Interface of a mobility object, which makes a mobile phone one of a user's devices.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -12,20 +12,21 @@ class pbx_fork;
 class pbx_mobility_api {
 public:
     struct ringing {
-        uint32_t delay = 0;         // seconds, until the mobile is called
-        bool user_is_busy = false;  // then only a fork with call waiting takes it
-        uint32_t no_reply_time = 0; // ticks; 0 when nothing is to happen then
+        uint32_t delay = 0;         // seconds before the mobile is called
+        bool user_is_busy = false;  // then only forks with call waiting ring
+        uint32_t no_reply_time = 0; // ticks; 0: nothing happens on no reply
     };
 
-    // A call for the fork's user. The setup names the fork's target; the leg that stands for the
-    // mobile is to serve the calling one.
+    // Calls the mobile for the fork's user. The setup names the fork's target. The mobile's leg
+    // must be a dependent of the calling leg.
     virtual route_result fork_call(pbx_connector_api& calling, pbx_fork& fork,
                                    const sig_event_setup& setup, const ringing& how) = 0;
-    // A call of the fork's user, which is placed when the mobile answers. Gives his leg, or null.
+    // Places a call for the fork's user once the mobile has answered. Returns the user's leg, or
+    // null.
     virtual pbx_connector_api* device_call(pbx_fork& fork, sig_event_setup setup) = 0;
     virtual void device_cmd(pbx_fork& fork, arguments args) = 0;
-    // When the fork's mobile is free or, if its user didn't answer, has been used. Null when its
-    // network can't be asked.
+    // Asks the network to report when the fork's mobile is free or, for `no_reply`, has been used
+    // again. Null if the network can't be asked.
     virtual cc_request_handle cc_request(const pbx_fork& fork, pbx_cc_info& requester,
                                          bool no_reply) = 0;
 
@@ -33,7 +34,7 @@ protected:
     ~pbx_mobility_api() = default;
 };
 
-// For the user's fork of that hardware id. Null or false when he has none with a mobility object.
+// For the user's fork with that hardware id. Null or false if none has a mobility object.
 pbx_connector_api* device_call(pbx_user& user, std::string_view hw, sig_event_setup setup);
 bool device_cmd(pbx_user& user, std::string_view hw, arguments args);
 

@@ -51,7 +51,7 @@ void pbx_transfering::follow(pbx_connector_api& transferring) {
 }
 
 std::vector<event> pbx_transfering::facilities(uint32_t identity) const {
-    const bool hides = is_withheld_ && phase_ == phase::calling_target; // not from himself
+    const bool hides = is_withheld_ && phase_ == phase::calling_target; // not in a call back
     const endpoint_addr by = hides ? endpoint_addr() : user_->address();
     const endpoint_addr& party = transferred_.parties().own;
     return facility_list(
@@ -111,7 +111,7 @@ void pbx_transfering::call_back() {
         return call_back_later();
     phase_ = phase::calling_back;
     const route_result result = attempt_for(transferred_).call_back(*user_, facilities(0));
-    if (!result && result.cause.is(cause_user_busy)) // at his mobile, which takes one call
+    if (!result && result.cause.is(cause_user_busy)) // the user's mobile takes only one call
         call_back_later();
     else if (!result)
         failed(result.cause);

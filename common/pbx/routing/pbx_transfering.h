@@ -9,16 +9,17 @@
 
 namespace tarv_os {
 
-// Hangs at the transferred leg, which keeps its peer until the target answers. When the transfer
-// fails after that peer has hung up, the transferring user is called back, for one call at a time.
+// An intercept on the transferred leg, which keeps its peer until the target answers. If the
+// transfer fails after that peer has hung up, the transferring user is called back, one call at a
+// time.
 class pbx_transfering final : public pbx_intercept {
 public:
     MEM_CLASS(pbx_transfering, "pbx_transfering")
 
     static pbx_transfering* of(const pbx_connector_api& leg);
-    // The transferring leg has a user and a peer.
+    // The transferring leg must have a user and a peer.
     static void begin(pbx_connector_api& transferring, const sig_party& target, uint32_t identity);
-    static void follow(pbx_connector_api& transferring); // when the target rings already
+    static void follow(pbx_connector_api& transferring); // for a target that already rings
     explicit pbx_transfering(pbx_connector_api& transferring);
 
     void succeeded();

@@ -19,7 +19,7 @@ namespace tarv_os {
 
 // ---- Park
 
-// Stands for a user in a call that waits at him.
+// Represents a user at whom a call is parked.
 class pbx_parked final : public pbx_connector_api {
 public:
     MEM_CLASS(pbx_parked, "pbx_parked")
@@ -88,7 +88,7 @@ pbx_connector_api* park(pbx_connector_api& leg, pbx_user& at, int32_t position) 
 
 // ---- Pickup
 
-// A parked caller may ring at one who doesn't answer, and still be taken by others.
+// A parked caller who already rings at this user can still be picked up by others.
 static bool waits_for(const pbx_user& user, const pbx_connector_api& leg) {
     const pbx_connector_api* caller = leg.links().partner();
     if (!leg.user() || !leg.marks().shown || leg.released() || !caller || caller->released())

@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// Calls the source of a tone in the listener's place, and holds the source's place at the listener
-// until that has answered.
+// Calls the source of a tone on behalf of the listener, and is the listener's media partner until
+// the source answers.
 class pbx_dialtone final : public pbx_connector_api {
 public:
     MEM_CLASS(pbx_dialtone, "pbx_dialtone")
@@ -36,7 +36,7 @@ private:
             return end();
         links().set_peer(nullptr);
         source->marks().plays_tone = true;
-        listener->media().join_unpause(*source); // which ends this leg
+        listener->media().join_unpause(*source); // ends this leg
         if (listener->media().partner() != &source->media().end())
             return source->release();
         if (!listener->state().was_connected())

@@ -9,12 +9,12 @@ namespace tarv_os {
 
 using place_call = std::function<route_result(pbx_connector_api& caller)>;
 
-// The listener keeps its peer and hears what is called, until its media are joined with others.
+// The listener keeps its peer, and hears the source until its media are joined with another leg.
 enum class tone_kind : bool { tone, music_on_hold };
 route_result play_tone(pbx_connector_api& listener, tone_kind kind, const place_call& place);
 
-// The same for a leg that keeps its peer; one without, or on its way to another, is the caller
-// itself.
+// The same for a leg that keeps its peer. A leg without one, or on its way to another, places the
+// call itself.
 route_result call_for_media(pbx_connector_api& leg, const place_call& place);
 
 } // namespace tarv_os

@@ -13,7 +13,7 @@ namespace tarv_os {
 
 namespace {
 
-// The peer of a leg, if its call is one that can be handed on.
+// The peer of a leg, if its call can be transferred.
 pbx_connector_api* party_to_transfer(const pbx_connector_api& leg) {
     pbx_connector_api* party = leg.links().peer();
     const bool settled = party && !leg.released() && !party->released() &&
@@ -22,7 +22,7 @@ pbx_connector_api* party_to_transfer(const pbx_connector_api& leg) {
     return settled ? party : nullptr;
 }
 
-// Both ends of one call, which has come back to him here or from another PBX.
+// Both legs belong to one call, which has come back to the user here or through another PBX.
 bool talks_with_himself(const pbx_connector_api& leg, const pbx_connector_api& other) {
     const pbx_connector_api& party = *leg.links().peer();
     const call_identifier& call = leg.ids().call;
@@ -34,7 +34,7 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
     const pbx_connector_api* party = party_to_transfer(leg);
     if (!party || &other == &leg || talks_with_himself(leg, other) || other.released())
         return false;
-    // Of two announcements or conferences neither would ever hang up.
+    // Two announcements or conferences would never hang up.
     const auto stays = [](const pbx_connector_api* far) {
         return far && (far->marks().plays_tone || far->marks().is_conference);
     };
@@ -46,7 +46,7 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
            !pbx_transfering::of(other) && may_join(*party, other.links().far_leg()->user());
 }
 
-// Who hands on a call between people is called back when nobody takes it.
+// If nobody takes a transferred call between people, the transferring user is called back.
 void follow_call(pbx_connector_api& transferring) {
     const pbx_connector_api* party = transferring.links().peer();
     if (party && transferring.user() && transferring.marks().shown && still_rings(*party))
@@ -59,13 +59,13 @@ void leave_call(pbx_connector_api& transferring) {
     transferring.xmit(sig_event_rel{.transfer = true});
 }
 
-// What rang for it may have failed while it still had its old peer.
+// The party's ringing legs may have failed while it still had its old peer.
 void release_if_alone(pbx_connector_api& party) {
     if (!party.links().far_leg() && !pbx_transfering::of(party))
         party.release();
 }
 
-// The caller's call goes on as that of the party.
+// The party takes over the caller's ringing call.
 void transfer_ringing(pbx_connector_api& party, pbx_connector_api& caller) {
     if (call_attempt* own = call_attempt::of(party))
         own->end();
@@ -78,10 +78,10 @@ void transfer_ringing(pbx_connector_api& party, pbx_connector_api& caller) {
     }
 }
 
-// Lets the leg's call go a new way, and leave the old one if that works.
+// Sends the leg's call to a new destination. If that works, the leg leaves its old peer.
 template <class Way>
 bool move_call(pbx_connector_api& leg, Way go) {
-    if (leg.released() || leg.state().is_parked()) // nobody is there who could go
+    if (leg.released() || leg.state().is_parked()) // no party is left to move
         return false;
     pbx_connector_api* const former = pbx_transfering::of(leg) ? nullptr : leg.links().peer();
     const endpoint_addr remote = leg.parties().remote;
@@ -105,7 +105,7 @@ bool move_call(pbx_connector_api& leg, Way go) {
     return true;
 }
 
-// Names a leg for ten seconds, to be found by it once.
+// Gives a leg a transfer identity, which is valid for ten seconds and for one use.
 class transfer_identity final : public pbx_intercept {
 public:
     explicit transfer_identity(pbx_connector_api& leg)
@@ -185,7 +185,7 @@ bool move_to_phones(pbx_connector_api& leg, pbx_user& user, std::vector<event> f
     });
 }
 
-// ---- What an endpoint asks
+// ---- Requests from an endpoint
 
 void transfer_identify(pbx_connector_api& leg) {
     if (auto* earlier = leg.intercepts().find<transfer_identity>())

@@ -1,4 +1,4 @@
-// A party hands a call on (H.450.2).
+// Call transfer (H.450.2).
 #pragma once
 
 #include "common/voip/fty/fty_transfer.h"
@@ -8,24 +8,24 @@ namespace tarv_os {
 class pbx_connector_api;
 class pbx_user;
 
-// Joins the peers of the two legs, and releases the two. The other leg's call may still be ringing.
-// False leaves all as it was.
+// Joins the peers of the two legs, and releases both legs. The other leg's call may still be
+// ringing. False: nothing has changed.
 bool transfer(pbx_connector_api& leg, pbx_connector_api& other);
 
-// Calls the target for a leg, if that user may. The leg then leaves its peer or what it rang at;
-// false leaves all as it was.
+// Calls the target for a leg, if the user may call it. The leg then leaves its peer, or the phones
+// that it rang. False: nothing has changed.
 bool redirect(pbx_connector_api& leg, pbx_user& by, const sig_party& target,
               std::vector<event> facilities = {});
 
-// The same for a ringing or parked caller, who is to ring at just that user's phones.
+// The same for a ringing or parked caller, who then rings only at that user's phones.
 bool move_to_phones(pbx_connector_api& leg, pbx_user& user, std::vector<event> facilities);
 
-// ---- What an endpoint asks
+// ---- Requests from an endpoint
 
 void transfer_identify(pbx_connector_api& leg);
 void transfer_initiate(pbx_connector_api& leg, const fty_event_ct_initiate& request);
 void refuse_transfer(pbx_connector_api& leg, uint8_t cause);
-// The leg that was given that identity, which is used up; null for none.
+// The leg with that transfer identity, which is valid only once. Null if there is none.
 pbx_connector_api* take_identified_leg(const pbx_connector_api& asking, uint32_t identity);
 
 } // namespace tarv_os

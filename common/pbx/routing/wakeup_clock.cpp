@@ -47,8 +47,8 @@ void wakeup_clock::keep_time() {
     }
 }
 
-// Due is what lies behind the last look, up to now. A clock that has been put back wakes nobody,
-// and one that has been put forward only those of the hour that summer time skips.
+// Calls that lie between the last check and now are due. After a change of the clock none are,
+// except those in the hour that daylight saving time skips.
 void wakeup_clock::look() {
     constexpr uint32_t longest_gap = 3600 + 2 * wakeup_interval;
     const std::tm local = kernel::get_local_date();
@@ -73,7 +73,7 @@ void wakeup_clock::look() {
     keep_time();
 }
 
-// Every PBX that has a copy of a user knows his orders.
+// Every PBX with a copy of a user has the user's wake-up orders, but only one may call.
 bool wakeup_clock::is_served_here(const pbx_user& user) const {
     const peer_systems& peers = pbx_.peers();
     return !peers.resolve_object(user) && (!pbx_.settings().is_standby() || peers.standby_active());

@@ -1,4 +1,4 @@
-// Calls that users have ordered for a time of day.
+// The schedule of the users' wake-up calls.
 #pragma once
 
 #include "common/pbx/pbx_timer.h"
@@ -10,19 +10,19 @@ namespace tarv_os {
 
 class pbx_user;
 
-// Looks every ten seconds, while there are any.
+// While any are scheduled, checks every ten seconds for calls that are due.
 class wakeup_clock {
 public:
     explicit wakeup_clock(pbx_api& pbx);
 
-    void update(pbx_user& user); // by his present record; calls that are under way go on
+    void update(pbx_user& user); // by the user's record; calls under way continue
     void remove(const pbx_user& user);
 
-    // Calls him now for his order of that time, "7:30" or "07:30:00". False when he has none.
+    // Starts the user's wake-up call of that time now: "7:30" or "07:30:00". False without one.
     bool run_wakeup(pbx_user& user, std::string_view time);
 
 private:
-    using schedule = std::multimap<uint32_t, pbx_user*>; // by the second of the day, then by age
+    using schedule = std::multimap<uint32_t, pbx_user*>; // by second of the day, the oldest first
 
     void forget(const pbx_user& user);
     void keep_time();

@@ -10,7 +10,8 @@ arguments before_options(arguments args) {
     return {args.begin(), std::ranges::find(args, '/', [](const char* word) { return word[0]; })};
 }
 
-// The position holds a number, or the name of the PBX whose instance "PBX0-1" is.
+// The word at parent_position is a number, or the name of the parent PBX, such as "PBX0" for
+// "PBX0-1".
 bool dyn_instances::note_start(std::string_view own_name, arguments positions) {
     constexpr size_t parent_position = 6;
     std::vector<std::string> words(positions.begin(), positions.end());

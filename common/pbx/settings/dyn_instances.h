@@ -1,4 +1,4 @@
-// Further instances of a PBX, which its administration starts while it runs.
+// Further PBX instances, started by the administration at run time.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -13,10 +13,10 @@ struct pbx_event_set_tracing {
     bool on = false;
 };
 
-// Keeps the lines that started a PBX and its sub-objects, to start another like it.
+// Stores the lines that started a PBX and its sub-objects, to start similar instances.
 class dyn_instances {
 public:
-    // True when the start line is that of an instance itself.
+    // Returns true if the PBX is such an instance itself.
     bool note_start(std::string_view own_name, arguments positions);
     void cmd(arguments args); // of a sub-object, up to its first option
 

@@ -1,4 +1,4 @@
-// The modules that a PBX works with, which its start line names by position.
+// The modules that a PBX uses. Its start line names them by position.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -23,11 +23,11 @@ struct pbx_links {
     serial_ptr<ldapapi> replication;        // 11
     text http_module;                       // 12
 
-    // Sub-objects of the PBX that enter themselves.
+    // Sub-objects of the PBX, which set these links themselves.
     serial_ref admin;   // stores the PBX's forms
-    text client_entity; // the name of the one that answers "session-info"
+    text client_entity; // name of the sub-object that answers "session-info"
 
-    // The words before the first option. False when a module that is needed doesn't run.
+    // Takes the words before the first option. False if a required module isn't running.
     bool resolve(arguments positions);
 };
 

@@ -1,4 +1,4 @@
-// The options in force. A command line that is refused changes none of them.
+// The PBX's options in force. A rejected command line changes none of them.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -10,10 +10,10 @@ enum class pbx_mode : uint8_t { off, master, slave, standby, standby_slave };
 enum class pbx_tone : uint8_t { dialling, ringback, busy, off, stop };
 
 struct pbx_settings {
-    // Only a new start changes these.
+    // Changed only by a restart.
     pbx_mode mode = pbx_mode::off;
     text system_name;
-    text location; // the name of the local one
+    text location; // name of the local location
     ip_addr master;
     ip_addr alt_master;
     ip_addr standby_for;
@@ -22,9 +22,9 @@ struct pbx_settings {
 
     bool has_domain = false; // names are also known with "@" and the System Name
     text master_gk_id;
-    uint32_t cfnr = 0; // in ticks, as is the next
+    uint32_t cfnr = 0; // in ticks, like `incomplete`
     uint32_t incomplete = 0;
-    uint32_t default_rights = 0; // of those who share a group
+    uint32_t default_rights = 0; // of users in the same group
     bool reg_unknown = false;
     bool reg_unknown_admin = false;
     bool int_no_clir = false; // users see restricted numbers
@@ -63,9 +63,9 @@ struct pbx_settings {
     // A name that has its own domain keeps it.
     std::string with_domain(std::string_view name) const;
     ucs2_text with_domain(const ucs2_text& name) const;
-    std::string_view without_system_name(std::string_view name) const; // and its "@"
+    std::string_view without_system_name(std::string_view name) const; // also drops the "@"
 
-    octets tone_command(pbx_tone tone) const; // as `user_user` for the source of tones
+    octets tone_command(pbx_tone tone) const; // the `user_user` element for the tone source
 };
 
 // The variables that keep the passwords for the master and for outside services.

@@ -24,7 +24,7 @@ private:
         }
     }
 
-    pbx_soap_call& call_; // takes it from the leg before its own end
+    pbx_soap_call& call_; // removes this hook from the leg before it is deleted
     const std::weak_ptr<pbx_soap_call> alive_ = call_.weak_from_this();
 };
 

@@ -1,4 +1,4 @@
-// A call as an application knows it: by a handle, and by the items that report it.
+// A call as SOAP applications see it: a handle, and the items that report the call.
 #pragma once
 
 #include "common/pbx/legs/pbx_connector_api.h"
@@ -9,11 +9,11 @@ namespace tarv_os {
 
 class pbx_soap_user;
 
-// Belongs to its owner. It may be there before its leg, or never get one, and ends with it.
+// Owned by its pbx_soap_user. May exist before its leg, or never get one; ends with the leg.
 class pbx_soap_call final : public soap_handle, public std::enable_shared_from_this<pbx_soap_call> {
 public:
     MEM_CLASS(pbx_soap_call, "pbx_soap_call")
-    // Null also for one of another session.
+    // Null also if the call belongs to another session.
     static pbx_soap_call* find(soap_request& request, const char* element = "call");
     explicit pbx_soap_call(pbx_soap_user& owner);
 
@@ -40,15 +40,15 @@ private:
     pbx_soap_user& owner_;
     pbx_connector_api* leg_ = nullptr;
     pbx_intercept* hook_ = nullptr;
-    std::vector<pbx_soap_party> parties_; // both since the last item
+    std::vector<pbx_soap_party> parties_; // since the last item, like infos_
     std::vector<pbx_soap_info> infos_;
-    std::string uui_; // the pieces so far
+    std::string uui_; // the pieces received so far
     bool transfer_watch_ = false;
     bool conf_reported_ = false;
     bool clear_requested_ = false;
 };
 
-// The protocol discriminators of user-user data that travel in pieces.
+// Protocol discriminators of user-user data sent in pieces.
 constexpr uint8_t uui_last_piece = 3, uui_more_pieces = 4;
 
 } // namespace tarv_os

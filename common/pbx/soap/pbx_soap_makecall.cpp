@@ -107,7 +107,7 @@ static party_number makecall_source(std::string_view given) {
     return number.digit_count() ? party_number(0xff, number.digits()) : party_number();
 }
 
-// By the conventions that his phones are configured with.
+// Applies the dialling rules with which the user's phones are configured.
 static std::string number_as_he_dials(const pbx_user& user, std::string_view number) {
     phone_user_config phone;
     phone.merge_elements(user.templates().inherited_phone_config() + user.record().phone);

@@ -1,4 +1,4 @@
-// A call that an application has a user's phone place.
+// A call that a user's phone places for a SOAP application.
 #pragma once
 
 #include "common/pbx/routing/ordered_call.h"
@@ -7,10 +7,10 @@
 
 namespace tarv_os {
 
-// What an application's "rc" asks of a phone; 0 asks nothing, so 1 stands for that control.
+// The remote control for the parameter "rc". Since 0 means none, 1 stands for control 0.
 fty_event_tarvelonics_remote_control soap_remote_control(int32_t rc);
 
-// Keeps the application's call until the phone's own comes.
+// Holds the application's call until the phone places its own.
 class pbx_soap_makecall final : public ordered_call {
 public:
     MEM_CLASS(pbx_soap_makecall, "pbx_soap_makecall")
@@ -21,13 +21,13 @@ public:
         bool no_diversion = false;
     };
     pbx_soap_makecall(pbx_soap_user& owner, const wish& what);
-    static pbx_soap_makecall* of(const pbx_soap_call& call); // null when none keeps it
+    static pbx_soap_makecall* of(const pbx_soap_call& call); // null if none
 
     pbx_soap_call* call() const { return call_; }
     void add_digits(const party_number& more) { early_digits_ += more.digits(); }
-    // To the phone's call, whose setup it completes.
+    // Hands the call over to the phone's call, whose setup it completes.
     pbx_soap_call* hand_over(const leg_start& start);
-    void abandon(); // its owner ends
+    void abandon(); // the owner is deleted
 
 private:
     bool intercept_recv(event& e) override;

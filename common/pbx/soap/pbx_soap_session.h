@@ -2,10 +2,10 @@
 //
 //   pbx_soap_user.h      a user whose calls a session watches
 //   pbx_soap_call.h      one of those calls
-//   pbx_soap_makecall.h  a call that his phone is made to place
-//   soap_items.h         what is reported of users and calls
-//   soap_control.cpp     the methods that steer calls
-//   soap_queries.cpp     the methods that ask, and those for presence and messages
+//   pbx_soap_makecall.h  a call that the user's phone places
+//   soap_items.h         reports of users and calls
+//   soap_control.cpp     methods that control calls
+//   soap_queries.cpp     methods for queries, presence and messages
 #pragma once
 
 #include "common/pbx/pbx_observers.h"
@@ -22,7 +22,8 @@ struct pbx_soap_user_report;
 
 void write_soap_version(pbx_api& pbx, soap_writer& answer);
 
-// Reports its own user and those whom he watches through his groups, and ends with him.
+// Reports its own user and those that this user monitors through groups. Ends when its user is
+// deleted.
 class pbx_soap_session final : public soap_handle_session,
                                private pbx_user_info,
                                private pbx_user_holder {
@@ -35,8 +36,8 @@ public:
     const text& application() const { return application_; }
     uint32_t version() const { return version_; }
 
-    void monitor(); // begins the reports of users, unless they run
-    int32_t add_user(pbx_user& user, soap_reader& request); // gives his handle
+    void monitor(); // starts reporting users, if not started yet
+    int32_t add_user(pbx_user& user, soap_reader& request); // returns the user's handle
     void remove_user(pbx_soap_user& user);
     void queue_call_item(packet item);
 

@@ -9,10 +9,10 @@ namespace tarv_os {
 class pbx_soap_makecall;
 
 pbx_api& soap_pbx(const soap_request& request);
-pbx_user* soap_named_user(soap_request& request, const char* element); // by cn; null for none
+pbx_user* soap_named_user(soap_request& request, const char* element); // by cn; null if not found
 sig_party soap_party(soap_request& request, const char* e164 = "e164", const char* h323 = "h323");
 
-// Belongs to its session, and ends with its user.
+// Owned by its session; ends with its user.
 class pbx_soap_user final : public soap_handle,
                             private pbx_connector_info,
                             private pbx_transfering_info,
@@ -22,20 +22,20 @@ public:
     static pbx_soap_user* find(soap_request& request); // null also for one of another session
     pbx_soap_user(pbx_soap_session& session, pbx_user& user, soap_reader& request);
     void start();
-    void stop(); // ends all that it has
+    void stop(); // ends its calls
 
     pbx_soap_session& session() const { return session_; }
     pbx_user& user() const { return user_; }
-    const text& hw() const { return hw_; } // none: all his devices
+    const text& hw() const { return hw_; } // empty: all devices
 
     pbx_soap_call& add_call();
     void remove_call(const pbx_soap_call& call);
     pbx_soap_call* call_of(const pbx_connector_api& leg) const;
-    void mark(pbx_connector_api& leg) const; // as the application has asked for all its legs
+    void mark(pbx_connector_api& leg) const; // applies the application's options to the leg
     void drop_infos();
 
-    std::list<pbx_soap_makecall*>& makecalls() { return makecalls_; } // they belong to their legs
-    int32_t pick_up(pbx_connector_api& caller); // gives the handle of the call, or 0
+    std::list<pbx_soap_makecall*>& makecalls() { return makecalls_; } // owned by their legs
+    int32_t pick_up(pbx_connector_api& caller); // returns the call's handle, or 0
 
 private:
     void connector_added(pbx_connector_api& leg, const leg_start& start) override;

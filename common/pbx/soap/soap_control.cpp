@@ -1,4 +1,4 @@
-// The methods by which an application steers calls.
+// SOAP methods that control calls.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/routing/pickup.h"
@@ -17,7 +17,7 @@ static pbx_connector_api* requested_leg(soap_request& request, const char* eleme
     return call ? call->leg() : nullptr;
 }
 
-// A method that does something with the leg of "call", and has an empty answer.
+// A method that runs an action on the leg of "call", and returns an empty answer.
 template <void (*Action)(pbx_connector_api&, soap_request&)>
 static void leg_method(soap_request& request) {
     if (pbx_connector_api* leg = requested_leg(request))
@@ -25,7 +25,7 @@ static void leg_method(soap_request& request) {
     request.answer();
 }
 
-// To the leg's endpoint if that is to receive it, else as if from there.
+// Sends the event to the leg's endpoint if "recv" is set; else handles it as received from there.
 static void inject(pbx_connector_api& leg, const soap_request& request, event e) {
     request.get_bool("recv") ? leg.xmit(std::move(e)) : leg.recv(std::move(e));
 }
@@ -61,7 +61,7 @@ static void user_rc(pbx_connector_api& leg, soap_request& request) {
 
 static void user_hold(pbx_connector_api& leg, soap_request& request) {
     leg.hold_request();
-    if (request.get_bool("remote")) // its phone doesn't know of it
+    if (request.get_bool("remote")) // the phone doesn't know of the hold
         leg.xmit_fty(fty_event_tarvelonics_remote_control{remote_control::on_hold});
 }
 
@@ -80,7 +80,7 @@ static void user_ct_complete(pbx_connector_api& leg, soap_request& request) {
         leg.xmit_fty(std::move(complete));
 }
 
-static void user_ctrl_call(soap_request& request) { // no kind of leg takes such commands
+static void user_ctrl_call(soap_request& request) { // not supported by any kind of leg
     request.answer().put_string("return", "<ok/>");
 }
 
@@ -150,7 +150,7 @@ static pbx_connector_api* caller_to_pick(pbx_user& user, soap_request& request) 
             return leg;
         return leg->state().is_parked() ? leg->links().peer() : leg->links().served();
     }
-    if (request.get_int("call")) // it has ended; nobody else's is taken in its place
+    if (request.get_int("call")) // it has ended; don't pick up another call instead
         return nullptr;
     pickup_wish wish;
     if (const pbx_user* named = soap_named_user(request, "cn")) {
@@ -168,7 +168,7 @@ static void user_pickup(soap_request& request) {
     request.answer().put_int("return", caller ? owner->pick_up(*caller) : 0);
 }
 
-// ---- Sending calls elsewhere
+// ---- Redirection and transfer
 
 static sig_party requested_target(soap_request& request, const pbx_user& by) {
     if (const pbx_user* named = soap_named_user(request, "cn"))

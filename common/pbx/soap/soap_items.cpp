@@ -71,7 +71,7 @@ static void write_groups(soap_writer& item, uint32_t version, const pbx_user& us
                 .put_bool("active", group.active);
 }
 
-// Whether a special object can be called, for which many need no phone.
+// The status of a special object. Many can be called without a registered phone.
 static presence::status object_status(const pbx_user& object) {
     for (const fty_event_presence_notify& entry : object.presence().current())
         if (entry.contact == user_presence::phones)
@@ -110,7 +110,7 @@ static void write_emails(soap_writer& item, uint32_t version, const pbx_user& us
         list.put_string("email", address);
 }
 
-// What later versions have elements for.
+// Values that have their own elements in later versions.
 static std::vector<pbx_soap_info> user_infos(uint32_t version, const pbx_soap_user_report& report) {
     const pbx_user& user = *report.user;
     std::vector<pbx_soap_info> infos;

@@ -1,4 +1,4 @@
-// How users and calls are shown to applications, in each version of the interface.
+// Reports of users and calls for SOAP applications, in each version of the interface.
 #pragma once
 
 #include "common/lib/document/soap.h"
@@ -15,7 +15,7 @@ class pbx_user;
 // The version that a request asks for; none without a marker.
 std::optional<uint32_t> marked_soap_version(soap_reader& request);
 
-// Where repeated items go: up to version 1000 into an array, later into the parent itself.
+// The writer for repeated items: an array up to version 1000, the parent itself in later versions.
 soap_writer soap_item_list(soap_writer parent, uint32_t version, const char* name,
                            const char* item_type);
 
@@ -26,16 +26,16 @@ struct pbx_soap_info {
 };
 std::optional<pbx_soap_info> soap_conference_info(const pbx_connector_api& leg);
 
-// Somebody who has had a part in a call.
+// A party that has been involved in a call.
 struct pbx_soap_party {
     const char* type;
     endpoint_addr address;
 };
 
 struct pbx_soap_user_report {
-    const pbx_user* user = nullptr; // null closes the first list
+    const pbx_user* user = nullptr; // null marks the end of the initial list
     bool removed = false;
-    bool configuration = false; // that is what has changed
+    bool configuration = false; // the configuration has changed
 };
 packet pbx_soap_user_item(uint32_t version, const pbx_soap_user_report& report);
 

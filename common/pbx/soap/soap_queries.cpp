@@ -1,4 +1,4 @@
-// The methods by which an application asks about users, sets their presence and sends messages.
+// SOAP methods that query users, set their presence and send messages.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/record/record_xml.h"
@@ -24,7 +24,7 @@ static soap_writer returned_list(soap_request& request, uint32_t version, const 
 
 // ---- FindUser
 
-// Users in the order of one index.
+// Iterates over users in the order of one index.
 struct soap_user_walk {
     pbx_user* first;
     pbx_user* (*next)(const pbx_user&);
@@ -80,7 +80,7 @@ static void soap_find_user(soap_request& request) {
         }
 }
 
-// ---- What a user has
+// ---- Calls, devices and presence of a user
 
 static void soap_calls(soap_request& request) {
     const auto* session =
@@ -137,7 +137,7 @@ static void soap_set_presence(soap_request& request) {
     request.answer().put_int("return", user != nullptr);
 }
 
-// ---- Places and numbers
+// ---- Locations and numbers
 
 static std::string soap_url(const pbx_address& at, bool wants_tls) {
     const bool tls = wants_tls || !at.http_port;
@@ -186,11 +186,11 @@ static void soap_find_destination(soap_request& request) {
 
 // ---- Messages
 
-// One text on its way to all phones of a user.
+// A text message on its way to all phones of a user.
 struct pbx_soap_message {
     MEM_CLASS(pbx_soap_message, "pbx_soap_message")
 
-    std::weak_ptr<pbx_soap_call> call; // ends earlier when its owner does
+    std::weak_ptr<pbx_soap_call> call; // expires if its owner ends
     int legs = 0;
 };
 

@@ -1,5 +1,5 @@
-// Which of a trunk's gateways is tried next: its devices in their order, and the registrations of
-// each in turn from call to call.
+// Chooses the next gateway for a call on a trunk: tries the devices in their order, and rotates
+// among the registrations of each device from call to call.
 #pragma once
 
 #include <cstddef>
@@ -12,7 +12,7 @@ class pbx_user;
 
 class device_rotation {
 public:
-    // How far one call has come.
+    // The gateways that one call has tried.
     struct position {
         size_t device = 0;
         size_t tried = 0; // of its registrations

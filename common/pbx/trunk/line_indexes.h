@@ -1,4 +1,4 @@
-// The numbers by which the keys of phones tell the calls of a trunk apart.
+// Numbers for the calls of a trunk, by which the keys of phones distinguish them.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@ class line_indexes {
 public:
     static constexpr int32_t any = -1;
 
-    int32_t take(int32_t wanted) { // the lowest that is free, unless that one is
+    int32_t take(int32_t wanted) { // that one if it is free, else the lowest free one
         if (wanted >= 0 && (wanted < end_ ? free_.erase(wanted) : ahead_.insert(wanted).second))
             return wanted;
         if (!free_.empty())
@@ -29,8 +29,8 @@ public:
 
 private:
     int32_t end_ = 0;
-    std::set<int32_t> free_;  // below the end
-    std::set<int32_t> ahead_; // taken, from the end on
+    std::set<int32_t> free_;  // below end_
+    std::set<int32_t> ahead_; // taken, from end_ on
 };
 
 } // namespace tarv_os

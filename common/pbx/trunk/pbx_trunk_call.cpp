@@ -37,7 +37,7 @@ void pbx_trunk_call::leg_ended(pbx_connector_api&) {
     trunk_.call_ended(line_);
 }
 
-// What is under way only by its help ends with it.
+// A call that needs this intercept to go on is released.
 void pbx_trunk_call::trunk_ends() {
     pbx_connector_api& left = *leg();
     const bool disconnected = hangup_timer_.running();
@@ -70,7 +70,8 @@ bool pbx_trunk_call::intercept_xmit(event& e) {
     return !connect_faked_ || follow_fake_connect(e);
 }
 
-// The connect passes by the leg's state: for the PBX the call still rings, and may be diverted.
+// Sends the connect without changing the leg's state: for the PBX the call still rings, and may be
+// diverted.
 bool pbx_trunk_call::fake_connect(event& e) {
     const auto* progress = e.as<sig_event_progress>();
     const auto* proceeding = e.as<sig_event_call_proc>();
@@ -118,7 +119,7 @@ bool pbx_trunk_call::divert_failure(const cause_ie& cause) {
             leg()->state().has_seen(call_message::r_alert) && config().rej.is_set();
         return divert_once(for_busy, rejected ? config().rej : config().busy, reason_unknown);
     }
-    // The PBX says the latter of a user without a phone.
+    // The PBX uses the latter for a user without a phone.
     return (cause.is(cause_no_user_responding) || cause.is(cause_subscriber_absent)) &&
            divert_once(for_no_resp, config().no_resp, reason_unknown);
 }
@@ -212,7 +213,7 @@ bool pbx_trunk_call::take_digits(sig_event_info& info) {
     return false;
 }
 
-// The caller hears nothing of a gateway that fails while there is another.
+// The caller isn't notified of a gateway that fails while there is another.
 bool pbx_trunk_call::try_next_device(const cause_ie& cause) {
     pbx_connector_api& failed = *leg();
     pbx_connector_api* caller = failed.links().served();

@@ -1,4 +1,4 @@
-// What a trunk does to the leg of one of its gateways.
+// The trunk's intercept on the leg of one of its gateways.
 #pragma once
 
 #include "common/pbx/legs/pbx_intercept.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Belongs to the leg, and leaves it when the trunk ends.
+// Owned by the leg, and removed from it when the trunk ends.
 class pbx_trunk_call final : public pbx_intercept {
 public:
     MEM_CLASS(pbx_trunk_call, "pbx_trunk_call")
@@ -18,7 +18,7 @@ public:
     void trunk_ends();
 
 private:
-    // Each is made once at most.
+    // Each is used at most once.
     enum diversion : uint8_t { for_incomplete = 1, for_invalid = 2, for_no_resp = 4, for_busy = 8 };
 
     bool intercept_xmit(event& e) override;
@@ -26,7 +26,7 @@ private:
     bool divert_request(divert_reason reason) override;
     void leg_ended(pbx_connector_api&) override;
 
-    // Like the intercept's operations, these are false when the event goes no further.
+    // Like the intercept's operations, these return false if they consume the event.
     bool fake_connect(event& e);
     bool follow_fake_connect(event& e);
     bool take_digits(sig_event_info& info);
@@ -43,8 +43,8 @@ private:
     bool alerted_ = false;
     bool connected_ = false;
     bool looped_back_ = false;
-    bool connect_faked_ = false;  // the line is connected, and the leg's state doesn't say so yet
-    bool media_answered_ = false; // by that connect
+    bool connect_faked_ = false;  // the line is connected, but not yet in the leg's state
+    bool media_answered_ = false; // the line's media offer has been answered
     uint8_t diverted_ = 0;
     party_number collected_;           // while the setup is held for a name
     std::optional<trunk_offer> retry_; // until the line answers

@@ -34,7 +34,7 @@ public:
     }
 } trunk_handler;
 
-// Who has diverted or transferred the call takes the caller's place, unless he isn't named.
+// The party that diverted or transferred the call takes the caller's place, if it is named.
 void present_diverting_party(endpoint_addr& caller, call_offer& offer) {
     for (event& facility : std::exchange(offer.facilities, {})) {
         if (const auto* diversion = facility.as<fty_event_diverting_leg2>()) {
@@ -107,11 +107,11 @@ bool pbx_trunk_user::reroutes(party_number& called, party_number& diverting) con
     return config_.reroute;
 }
 
-// ---- Its legs
+// ---- Legs
 
 void pbx_trunk_user::connector_added(pbx_connector_api& leg, const leg_start& start) {
     std::optional<hand_over> given = std::exchange(pending_, {});
-    const bool parked = leg.marks().line_index >= 0; // its position stands there
+    const bool parked = leg.marks().line_index >= 0; // then it is the park position
     if (parked || !leg.state().is(call_state::idle))
         return;
     const int32_t line = lines_.take(given ? given->line : line_indexes::any);
@@ -152,7 +152,7 @@ bool pbx_trunk_user::comes_from_line(const pbx_user& caller, const pbx_connector
         user_.pbx().numbers().as_dialled(origin, caller.node(), user_.node()));
 }
 
-// A fork is only refused: to route it anew would take the call from the phones that ring beside it.
+// Refuses a fork: to route it again would take the call from the phones that ring in parallel.
 route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, call_offer offer) {
     if (looping_back_ || find_facility<fty_event_forked>(offer.facilities))
         return route_result::refused(cause_unallocated_number);
@@ -164,7 +164,7 @@ route_result pbx_trunk_user::loop_back(pbx_connector_api& leg, call_offer offer)
     return result;
 }
 
-// Those who watch the legs see the caller as the line does, while its leg is placed.
+// While the leg is placed, observers see the caller as the line does.
 route_result pbx_trunk_user::call_out(pbx_connector_api& leg, call_offer offer) {
     endpoint_addr& caller = leg.parties().own;
     const endpoint_addr real_caller = caller;

@@ -1,8 +1,8 @@
-// The object "trunk": a line to another network, whose gateways register as its devices. And the
+// The object "trunk": a line to another network, whose gateways register as its devices. Also the
 // map of this folder.
 //
 //   trunk_config.h      its settings; trunk_numbering.h for the line's numbers
-//   pbx_trunk_call.h    what it does to each leg of a gateway
+//   pbx_trunk_call.h    its intercept on each leg of a gateway
 //   device_rotation.h   which gateway takes a call
 //   line_indexes.h      the number of each call
 //   name_dialling.h     digits that stand for a name
@@ -26,7 +26,7 @@ struct trunk_offer {
     device_rotation::position position;
 };
 
-// Each change of its settings makes it anew. The conversations on the line go on without it.
+// A change of its settings replaces this object. Calls on the line continue without it.
 class pbx_trunk_user final : public pbx_pseudo_user, private pbx_connector_info {
 public:
     MEM_CLASS(pbx_trunk_user, "pbx_trunk_user")
@@ -42,12 +42,12 @@ public:
     bool reroutes(party_number& called, party_number& diverting) const override;
     bool refuses_subscriptions() const override { return config_.no_subscribe; }
 
-    // ---- For its calls
+    // ---- Called by pbx_trunk_call
 
     pbx_user& user() const { return user_; }
     const trunk_config& config() const { return config_; }
     std::string_view access_code() const;           // its own number
-    bool loops_back(const sig_party& called) const; // a call from the line that has to go elsewhere
+    bool loops_back(const sig_party& called) const; // a call from the line would leave by it again
     route_result call_next_device(pbx_connector_api& caller, trunk_offer call,
                                   int32_t line = line_indexes::any);
     void call_ended(int32_t line);
@@ -70,7 +70,7 @@ private:
     const trunk_config config_;
     device_rotation devices_;
     line_indexes lines_;
-    std::map<int32_t, pbx_trunk_call*> calls_; // by their lines; their legs own them
+    std::map<int32_t, pbx_trunk_call*> calls_; // by line; owned by their legs
     std::optional<hand_over> pending_;         // for the leg that is being placed
     bool looping_back_ = false;
 };

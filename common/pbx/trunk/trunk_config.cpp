@@ -42,7 +42,7 @@ constexpr auto trunk_attributes = std::to_array<trunk_attribute>({
     {"public-prefix", trunk_attribute::digits, nullptr, &trunk_config::public_prefix},
 });
 
-// The editor has "fake-conn" and "auto-hangup" behind "no-subscribe".
+// The editor has "fake-conn" and "auto-hangup" after "no-subscribe".
 constexpr auto editor_attributes = [] {
     auto order = trunk_attributes;
     std::rotate(&order[1], &order[3], &order[10]);

@@ -1,4 +1,4 @@
-// What the `pseudo` element of a trunk says.
+// The settings in the `pseudo` element of a trunk.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -8,25 +8,25 @@
 namespace tarv_os {
 
 struct trunk_config : trunk_numbering {
-    // Where calls from the line go that would leave by it again, or that fail.
+    // Destinations of calls from the line that would leave by it again, or that fail.
     endpoint_addr loopback;
     endpoint_addr incomplete;
     endpoint_addr invalid;
     endpoint_addr no_resp;
     endpoint_addr busy;
-    endpoint_addr rej; // busy after it has rung
+    endpoint_addr rej; // busy after alerting
 
-    bool int_loopback = false; // `loopback` also takes its callers who are sent back to it later
-    bool fake_conn = false;    // the line is answered as soon as there is something to hear
-    bool auto_hangup = false;  // nobody stays to listen when the line has disconnected
-    bool reroute = false;      // the line itself diverts calls to public numbers
-    bool diverting = false;    // who diverts or transfers a call is shown as its caller
+    bool int_loopback = false; // `loopback` also takes calls that come back to the line later
+    bool fake_conn = false;    // answers the line as soon as there is in-band audio
+    bool auto_hangup = false;  // releases the call after a disconnect, despite in-band audio
+    bool reroute = false;      // asks the line's network to divert calls to public numbers
+    bool diverting = false;    // shows the diverting or transferring party as the caller
     bool restricted = false;
     bool no_name = false;
     bool no_subscribe = false;
 
     std::string out_cgpn;
-    std::string num_name; // this name with digits behind it is reached by `num_prefix` and those
+    std::string num_name; // names of this text and digits are reached by `num_prefix` and digits
     std::string num_prefix;
     std::string no_resp_time; // kept for the editor
 

@@ -1,4 +1,4 @@
-// Between the public numbering of a line and the extensions of the PBX.
+// Converts between the public numbers of a line and the extensions of the PBX.
 #pragma once
 
 #include "common/voip/party.h"
@@ -10,16 +10,16 @@ struct trunk_numbering {
     std::string area;
     std::string subscriber;
     std::string ntl;           // the prefix of national calls
-    std::string intl;          // and of international ones
-    std::string public_prefix; // what the line wants in front of a public number
+    std::string intl;          // the prefix of international calls
+    std::string public_prefix; // what the line expects before a public number
 
     std::string national_number() const { return ntl + area + subscriber; }
     std::string international_number() const { return intl + country + area + subscriber; }
 
-    // `access` is what extensions dial for the line.
+    // `access` is the prefix that extensions dial for the line.
     party_number outside_from_line(party_number number, std::string_view access) const;
     party_number outside_to_line(party_number number, std::string_view access) const;
-    party_number extension_from_line(party_number number) const; // whole, when it isn't ours
+    party_number extension_from_line(party_number number) const; // in full, if it isn't ours
     party_number extension_to_line(party_number number) const;
 };
 

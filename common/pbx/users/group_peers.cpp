@@ -10,7 +10,7 @@ namespace tarv_os {
 
 static constinit uint64_t last_peer_number = 0;
 
-// ---- Who sees whom
+// ---- Visibility
 
 static bool is_out(const membership_record& membership) {
     return membership.dyn == membership_record::dynamic::out;
@@ -25,7 +25,7 @@ group_peers::peer_set group_peers::peers(direction which) const {
         const pbx_group::member& himself = group->members().at(number_);
         if (himself.out || (watched && !himself.active))
             continue;
-        const auto others = static_cast<std::ptrdiff_t>(found.size()); // of the groups before
+        const auto others = static_cast<std::ptrdiff_t>(found.size()); // of earlier groups
         for (const auto& [number, member] : watched ? group->members() : group->active_members())
             if (!member.out && number != number_ &&
                 (watched ? group->lets_see(number_, number) : group->lets_see(number, number_)))
@@ -68,7 +68,7 @@ bool group_peers::is_active_in(std::string_view group) const {
     });
 }
 
-// ---- What changes
+// ---- Changes
 
 void group_peers::update_group_peers() {
     const relation before = relation_now();
@@ -147,7 +147,7 @@ void group_peers::add_group_connector_info(pbx_group_connector_info& info) {
         });
 }
 
-// Himself and those who watch him, as far as anybody listens there.
+// The user and everybody who watches the user, except those without observers.
 std::vector<const group_peers*> group_peers::audience() const {
     std::vector<const group_peers*> all;
     const auto add_listening = [&](const group_peers& peer) {

@@ -1,4 +1,4 @@
-// Whose calls a user sees through his groups, and who sees his.
+// Visibility of calls in groups: whose calls a user sees and who sees the user's calls.
 #pragma once
 
 #include "common/pbx/named_table.h"
@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// One user watches another exactly when that one is watched by him. Nobody is his own peer, but his
-// observers hear of him as of his peers.
+// Both directions agree: A watches B exactly if B is watched by A. Users don't watch themselves,
+// but their observers are notified of them as if they did.
 class group_peers {
 public:
     explicit group_peers(pbx_user& user);
@@ -18,29 +18,30 @@ public:
     bool watches(const pbx_user& other) const;
     bool may_pick_up(const pbx_user& other) const { return &other == &user_ || watches(other); }
 
-    // Of the groups that he isn't out of.
+    // Only groups that the user isn't out of.
     std::vector<std::string> group_names() const;
     bool is_active_in(std::string_view group) const;
 
-    // Hears at once of those whom he watches, of himself, and of null.
+    // Notified at once of the watched users, of the user itself, and of null to end the list.
     void add_user_info(pbx_user_info& info);
-    void add_group_connector_info(pbx_group_connector_info& info); // and of the present legs
+    void add_group_connector_info(pbx_group_connector_info& info); // also of present legs
 
-    // For the user and his calls.
-    void update_group_peers(); // by his present record
+    // Called for the user and the user's calls.
+    void update_group_peers(); // by the user's present record
     void end();
     void tell_changed(pbx_user_info::change what) const;
     void tell_leg_added(pbx_connector_api& leg, const leg_start& start) const;
     void tell_leg_deleted(pbx_connector_api& leg) const;
 
 private:
-    using peer_set = std::vector<group_peers*>; // by their numbers
+    using peer_set = std::vector<group_peers*>; // sorted by number
     enum class direction : uint8_t { watched, watching };
     struct relation {
         peer_set watched, watching;
     };
 
-    // Found in the groups whenever it is asked for: where all see all, it would fill the memory.
+    // Computed from the groups on each call. Stored, it would fill the memory in groups where
+    // everybody sees everybody.
     peer_set peers(direction which) const;
     relation relation_now() const {
         return {peers(direction::watched), peers(direction::watching)};

@@ -12,7 +12,7 @@ using outcome = pbx_destination::outcome;
 
 constexpr size_t max_node_depth = 8;
 
-// One that is found beats one that is incomplete; of two that are found the longer number wins.
+// A found object beats an incomplete number. Of two found objects, the longer number wins.
 void keep_better(pbx_destination& best, pbx_destination other) {
     if (other.result > best.result || (other && best && other.rest.size() < best.rest.size()))
         best = std::move(other);
@@ -25,7 +25,7 @@ bool begins_a_number(const pbx_location& node, std::string_view digits) {
             node.escape().starts_with(digits));
 }
 
-// A number may lead all the way up and all the way down again, but not round and round.
+// A number may lead all the way up and all the way down again, but not in circles.
 pbx_destination search_node(const pbx_location& node, std::string_view digits,
                             size_t steps_left = 2 * max_node_depth) {
     if (!steps_left)
@@ -50,7 +50,7 @@ pbx_destination search_node(const pbx_location& node, std::string_view digits,
     return best;
 }
 
-// What leads from the upper node down to the lower one; none when it isn't below.
+// The digits that lead from the upper node down to the lower one. None if it isn't below.
 std::optional<std::string> way_down(const pbx_location& upper, const pbx_location& lower,
                                     std::string_view separator = {}) {
     std::string digits;
@@ -108,7 +108,7 @@ pbx_user* number_plan::find_user_by_number(std::string_view digits, search how) 
         if (how == search::exact)
             return nullptr;
     }
-    // The first behind the digits, among all whose numbers count from the root.
+    // The next number in sorting order, of all nodes below the root.
     pbx_user* first = nullptr;
     std::string first_digits;
     for (const pbx_location& node : locations_.all()) {
@@ -161,8 +161,8 @@ party_number number_plan::without_escape(party_number dialled, const pbx_locatio
     return dialled;
 }
 
-// Up by the escape digits until the number's node is below. Where these lack, the root will do: it
-// is looked at from everywhere.
+// Escape digits lead up to a node that has the number's node below it. If some node has none, the
+// number from the root will do: find() searches the root, too.
 party_number number_plan::as_dialled(party_number number, const pbx_location& of,
                                      const pbx_location& from) const {
     if (!number.digit_count())

@@ -6,9 +6,9 @@
 
 namespace tarv_os {
 
-// Where a PBX is reached by HTTP. Ports and path are what a slave has told; else 0 and empty.
+// The HTTP address of a PBX. Ports and path are 0 and empty unless a slave has reported them.
 struct pbx_address {
-    ip_addr addr; // unspecified: nobody knows
+    ip_addr addr; // unspecified: unknown
     uint16_t http_port = 0;
     uint16_t https_port = 0;
     std::string path;

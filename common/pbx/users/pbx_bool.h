@@ -7,7 +7,7 @@ namespace tarv_os {
 
 enum class bool_reason : uint8_t { undefined, manual, automatic };
 
-// What a boolean object offers.
+// The interface of a boolean object.
 class pbx_bool_api {
 public:
     virtual bool value() const = 0;

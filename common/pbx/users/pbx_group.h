@@ -20,15 +20,15 @@ protected:
     ~pbx_group_info() = default;
 };
 
-// Its members and whoever watches it keep it alive.
+// Kept alive by its members and observers.
 class pbx_group {
 public:
-    static constexpr size_t max_peers = 2048; // whom one sees, and who see him
+    static constexpr size_t max_peers = 2048; // of one user, in each direction
 
     struct member {
         pbx_user* user = nullptr;
-        bool active = false; // he sees the calls of the others
-        bool out = false;    // for the time being he neither sees nor is seen
+        bool active = false; // sees the calls of the others
+        bool out = false;    // temporarily neither sees nor is seen
     };
 
     explicit pbx_group(std::string name) : name_(std::move(name)) {}
@@ -37,16 +37,17 @@ public:
     const std::map<uint64_t, member>& members() const { // by group_peers::number
         return members_.all;
     }
-    const std::map<uint64_t, member>& active_members() const { // who aren't out
+    const std::map<uint64_t, member>& active_members() const { // those who aren't out
         return active_.all;
     }
-    // In a large group each sees the oldest others, and is seen by as many.
+    // In a group larger than max_peers, only the oldest members are seen, and only the oldest
+    // active ones see them.
     bool lets_see(uint64_t watcher, uint64_t other) const {
         return members_.has_among_oldest(other, watcher) &&
                active_.has_among_oldest(watcher, other);
     }
 
-    void enter(uint64_t number, const member& who); // or changes him
+    void enter(uint64_t number, const member& who); // or changes the member
     void leave(uint64_t number);
     void add_info(pbx_group_info& info) { observers_.add(info); } // of members that aren't out
 
@@ -54,7 +55,7 @@ private:
     struct member_list {
         void put(uint64_t number, const member& who);
         std::optional<member> take(uint64_t number);
-        bool has_among_oldest(uint64_t one, uint64_t himself) const { // who doesn't count
+        bool has_among_oldest(uint64_t one, uint64_t himself) const { // `himself` doesn't count
             return one <= (himself <= last_ ? next_ : last_);
         }
 
@@ -64,7 +65,7 @@ private:
         void find_last(uint64_t changed);
 
         static constexpr uint64_t nobody = UINT64_MAX;
-        uint64_t last_ = nobody, next_ = nobody; // of the oldest, and who follows
+        uint64_t last_ = nobody, next_ = nobody; // of the max_peers oldest, and the one after it
     };
 
     const std::string name_;

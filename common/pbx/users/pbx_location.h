@@ -19,8 +19,8 @@ public:
     named_table<pbx_group>& groups() { return groups_; }
     const named_table<pbx_group>& groups() const { return groups_; }
 
-    // The object of type "loc" that defines it, if there is one. It stands in the node above, to
-    // which the escape digits lead back.
+    // The object of type "loc" that defines the location, or null. It belongs to the node above,
+    // and the escape digits lead back to that node.
     pbx_user* object() const { return object_; }
     const std::string& escape() const { return escape_; }
     void define(pbx_user* object, std::string escape);

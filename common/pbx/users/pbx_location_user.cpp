@@ -126,7 +126,7 @@ void pbx_location_user::leave_location() {
     location_.reset();
 }
 
-// A slave tells of itself in <slave module gk-id http https/>.
+// A slave PBX describes itself in <slave module gk-id http https/>.
 void pbx_location_user::follow_slave() {
     slave_ = {};
     const pbx_registration* registration = user_.registrations().first();
@@ -138,7 +138,7 @@ void pbx_location_user::follow_slave() {
         document.decode() ? document.get_tag(xml_io::none, "slave") : xml_io::none;
     if (told == xml_io::none)
         return set_domain({});
-    const auto port = [&](const char* name, uint16_t usual) { // which a slave doesn't tell
+    const auto port = [&](const char* name, uint16_t usual) { // a slave omits the usual port
         bool present = false;
         const uint32_t given = document.get_attrib_unsigned(told, name, &present);
         return present ? static_cast<uint16_t>(given) : usual;

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Defines the location of its H.323 name. A slave PBX registers with it.
+// Defines the location that has its H.323 name. A slave PBX registers at this object.
 class pbx_location_user final : public pbx_pseudo_user,
                                 pbx_user_config_info,
                                 pbx_registration_info {
@@ -39,7 +39,7 @@ private:
     std::map<std::string, std::string, std::less<>> options_; // "esc", "incomplete.e164"
     named_ref<pbx_location> location_;
     pbx_address slave_;
-    std::string domain_; // the slave's own, unless another had it first
+    std::string domain_; // the slave's domain, unless another had it first
 };
 
 } // namespace tarv_os

@@ -85,7 +85,7 @@ std::string pbx_user::mail_text() const {
 // ---- Changes
 
 void pbx_user::update(user_record next) {
-    // What another had first may be free by now.
+    // A number or name that another user had first may be free by now.
     if (next != record_ || !identity().is_whole())
         apply(std::move(next), source::directory);
     else
@@ -99,7 +99,7 @@ void pbx_user::rewrite(const std::function<void(user_record&)>& change) {
     user_record written = latest;
     change(written);
     user_record in_force = &latest == &record_ ? written : record_;
-    if (&latest != &record_) // another's change is under way, and counts when it has been read
+    if (&latest != &record_) // another change is being written, and takes effect when read back
         change(in_force);
     if (written != latest && !is_reserved())
         pbx_.store().write_applied(latest, written);
@@ -113,7 +113,7 @@ void pbx_user::apply(user_record next, source from) {
     const user_table::key_list given_up = identity().leave();
     user_record before = std::exchange(record_, std::move(next));
     identity().enter();
-    if (address().number && !had_number) // another had it
+    if (address().number && !had_number) // another user had it
         before.e164.clear();
     if (address().h323 && !had_name)
         before.h323.clear();

@@ -1,4 +1,4 @@
-// A user, or another object of the PBX: his record, his place in the PBX, and his parts.
+// A user, or another object of the PBX: the stored record, and the parts that act on it.
 #pragma once
 
 #include "common/os/retire.h"
@@ -25,9 +25,9 @@ class user_templates;
 class user_watchers;
 class pbx_pseudo_user;
 
-enum class user_kind : uint8_t { user = 1, gateway }; // a gateway takes further digits along
+enum class user_kind : uint8_t { user = 1, gateway }; // a gateway also takes further digits
 
-// A link that is null once its user has been removed.
+// A reference that becomes null when its user is removed.
 class user_ref {
 public:
     user_ref() = default;
@@ -41,8 +41,8 @@ private:
     std::shared_ptr<pbx_user* const> user_;
 };
 
-// Belongs to the user_table. He may be removed by any change of the directory: who keeps a pointer
-// to him for longer than one handler is a pbx_user_holder, or keeps a user_ref.
+// Owned by the user_table. Any change of the directory may remove a user. To keep a pointer for
+// longer than one handler, be a pbx_user_holder or use a user_ref.
 class pbx_user final : public retirable {
 public:
     MEM_CLASS(pbx_user, "pbx_user")
@@ -50,20 +50,20 @@ public:
     ~pbx_user() override;
 
     pbx_api& pbx() const { return pbx_; }
-    const user_record& record() const { return record_; } // and all in it: until the next change
+    const user_record& record() const { return record_; } // valid until the next change
     const std::string& cn() const { return record_.cn; }
     const std::string& display_name() const { return record_.dn.empty() ? cn() : record_.dn; }
-    const user_settings& settings() const; // with what he inherits
+    const user_settings& settings() const; // including inherited ones
     user_kind kind() const;
     bool is_reserved() const { return is_reserved_cn(cn()); }
     bool is_export_skipped() const;
     bool ending() const { return ending_; }
     user_ref ref() const { return user_ref(self_); }
 
-    // From his identity: without a number or name that another had first.
+    // From the user's identity: without a number or name that another user had first.
     const endpoint_addr& address() const;
-    party_number calling_number() const; // the one that he presents
-    std::string mail_text() const;       // the H.323 name where it is one, else the first address
+    party_number calling_number() const; // as presented to called parties
+    std::string mail_text() const;       // H.323 name if it is an email address, else the first one
     pbx_location& location() const;
     pbx_location& node() const;
     pbx_pseudo_user* pseudo() const; // null for a plain user
@@ -87,16 +87,16 @@ public:
         return config_observers_;
     }
 
-    // Takes what the directory holds of him, and tells everybody whom the difference concerns.
+    // Applies the record that the directory holds, and notifies all that the changes concern.
     void update(user_record next);
-    // A change that he makes himself: it is in force when this returns, and is then written.
+    // A change by the user: it takes effect at once, and is then written to the directory.
     void rewrite(const std::function<void(user_record&)>& change);
     void template_changed();
     void state_changed(); // registrations, calls or chats
 
     enum class with_registrations : bool { no, yes };
-    void release(with_registrations what); // his calls
-    user_table::key_list end();            // for the user_table: gives the keys others wait for
+    void release(with_registrations what); // the user's calls
+    user_table::key_list end(); // called by the user_table; returns keys that others wait for
 
 private:
     struct parts;

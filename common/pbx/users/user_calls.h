@@ -1,4 +1,4 @@
-// The call legs of one user, and whether they make him busy.
+// The call legs of one user, and how many of them make the user busy.
 #pragma once
 
 #include "common/pbx/pbx_observers.h"
@@ -12,14 +12,14 @@ class user_calls {
 public:
     explicit user_calls(pbx_user& user) : user_(user) {}
 
-    // Both tell his own observers, then those who watch him. When one of them ends a leg that is
-    // being added, the others don't hear that it was.
+    // Both notify the user's own observers, then those who watch the user. If one of them ends a
+    // leg that is being added, the others aren't notified of it.
     void add_leg(pbx_connector_api& leg, const leg_start& start);
     void remove_leg(pbx_connector_api& leg);
 
     std::vector<pbx_connector_api*> legs() const; // the oldest first
     bool has_leg(const pbx_connector_api& leg) const { return order_.contains(&leg); }
-    // Visits those that are there now and still there at their turn.
+    // Visits the present legs, except those that end before their turn.
     void each_leg(const std::function<void(pbx_connector_api&, const leg_start&)>& visit) const;
 
     unsigned busy() const { return busy_; }
@@ -27,7 +27,7 @@ public:
     void count_busy(int change);
     void count_alerting(int change);
 
-    void add_connector_info(pbx_connector_info& info); // hears of the present legs at once
+    void add_connector_info(pbx_connector_info& info); // notified of the present legs at once
     void add_transfering_info(pbx_transfering_info& info) { transfer_observers_.add(info); }
     void transfer_added(pbx_connector_api& leg);
     void transfer_removed(pbx_connector_api& leg);
@@ -39,7 +39,7 @@ private:
     };
 
     pbx_user& user_;
-    std::map<uint64_t, entry> legs_; // in the order in which they came
+    std::map<uint64_t, entry> legs_; // the oldest first
     std::map<const pbx_connector_api*, uint64_t> order_;
     uint64_t last_order_ = 0;
     unsigned busy_ = 0;

@@ -53,7 +53,7 @@ pbx_fork* pbx_mobility::find_fork(const party_number& number, const ucs2_text& n
     return found ? found : by_name_.first(str::to_lower(name.utf8()));
 }
 
-// ---- All of a user
+// ---- All forks of a user
 
 static auto is_mobile_of(std::string_view hw) {
     return [hw](const fork_record& fork) { return fork.hw == hw && !fork.mobility.empty(); };

@@ -1,4 +1,4 @@
-// The forks of a user as things that last, and the mobility objects that they name.
+// A user's forks, and the mobility objects that they name.
 #pragma once
 
 #include "common/lib/text_index.h"
@@ -13,8 +13,8 @@ class pbx_mobility;
 class pbx_mobility_api; // what a mobility object offers: routing/pbx_mobility_api.h
 class pbx_user;
 
-// Lives for as long as the user's records have a fork of its hardware id or, without one, of its
-// target. Keep its id, which no other fork ever has, rather than a pointer.
+// Lives as long as the user's record has a fork with its hardware id or, without one, with its
+// target. Don't keep pointers to it: keep its id, which is never reused.
 class pbx_fork {
 public:
     explicit pbx_fork(pbx_user& user);
@@ -25,8 +25,8 @@ public:
     bool is_on() const;                 // it isn't off, and its condition holds
     pbx_mobility_api* mobility() const; // null when it names none, or no object has that name
 
-    void set_off(bool off); // and writes the user
-    // What the next call from its mobile is to dial.
+    void set_off(bool off); // and stores the user's record
+    // The number that the next call from its mobile will reach.
     void set_callthru(party_number number) { callthru_ = std::move(number); }
     party_number take_callthru() { return std::exchange(callthru_, {}); }
 
@@ -42,7 +42,7 @@ private:
     text_index<pbx_fork>::entry by_name_;
 };
 
-// The mobility object of one name, defined or not, and the forks that name it.
+// The name of a mobility object, which may not exist yet, and the forks that use it.
 class pbx_mobility {
 public:
     explicit pbx_mobility(std::string name) : name_(std::move(name)) {}
@@ -51,7 +51,7 @@ public:
     pbx_mobility_api* object() const { return object_; }
     void define(pbx_mobility_api* object) { object_ = object; } // null before the object ends
 
-    // That of a mobile which calls; among equals the oldest.
+    // The fork of a calling mobile, the oldest if several match.
     pbx_fork* find_fork(const party_number& number, const ucs2_text& name) const;
     text_index<pbx_fork>& by_number() { return by_number_; }
     text_index<pbx_fork>& by_name() { return by_name_; }
@@ -67,11 +67,11 @@ class user_forks {
 public:
     explicit user_forks(pbx_user& user) : user_(user) {}
 
-    std::list<pbx_fork>& all() { return forks_; } // in the order of his record
+    std::list<pbx_fork>& all() { return forks_; } // in the order of the record
     pbx_fork* find(uint64_t id);
     pbx_fork* find_mobility(std::string_view hw); // one that names a mobility object
 
-    // Changes what is given of the fork that find_mobility finds, and writes the user.
+    // Changes the given values of the fork that find_mobility() returns, and stores the record.
     void set_mobility(std::string_view hw, const std::optional<party_record>& target,
                       std::optional<bool> off);
 

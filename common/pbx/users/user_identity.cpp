@@ -78,7 +78,8 @@ void user_identity::enter_h323() {
 void user_identity::enter_devices() {
     devices_.clear();
     for (device_record& device : user_.record().all_devices()) {
-        // A name that he has lost is no device of his either: the other's phone would become his.
+        // The name may belong to another user. As a device here, it would capture that user's
+        // phone.
         const bool lost = h323_.empty() && device.hw == user_.record().h323;
         if (!lost && enter(index::device, device.hw))
             devices_.push_back(std::move(device));

@@ -1,5 +1,5 @@
-// The names, devices and number under which a user is found. What another has already he doesn't
-// get, but waits for it.
+// The names, devices and number under which a user is found. The user waits for those that another
+// user already has.
 #pragma once
 
 #include "common/pbx/record/user_record.h"
@@ -15,20 +15,20 @@ class user_identity {
 public:
     user_identity(pbx_api& pbx, pbx_user& user) : pbx_(pbx), user_(user) {}
 
-    // By the user's present record. Location and node stay valid after leave().
+    // Enters what the user's present record names. Location and node stay valid after leave().
     void enter();
-    user_table::key_list leave(); // gives the keys that others wait for
+    user_table::key_list leave(); // returns the keys that others wait for
 
     const endpoint_addr& address() const { return address_; }
     const std::string& h323() const { return h323_; }
     const std::vector<device_record>& devices() const { return devices_; }
     const device_record* find_device(std::string_view hw) const;
-    const std::vector<std::string>& emails() const { return emails_; } // without the own domain
+    const std::vector<std::string>& emails() const { return emails_; } // without our own domain
     pbx_location& location() const { return *location_; }
     pbx_location& node() const { return *node_; }
 
-    const std::string& fault() const { return fault_; } // the first that his record has; or empty
-    bool is_whole() const { return refused_.empty(); }  // he got all that his record names
+    const std::string& fault() const { return fault_; } // first conflict in the record, or empty
+    bool is_whole() const { return refused_.empty(); }  // has all that the record names
 
 private:
     using index = user_table::index;

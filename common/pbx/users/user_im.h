@@ -1,4 +1,4 @@
-// Who takes a user's chats.
+// The observers that take a user's chats.
 #pragma once
 
 #include "common/pbx/pbx_observers.h"
@@ -13,7 +13,7 @@ public:
 
     explicit user_im(pbx_user& user) : user_(user) {}
 
-    // He is open for chats while one observer says so, who therefore leaves by remove_info.
+    // The user is open for chats while an observer is. So observers must leave by remove_info().
     void add_info(pbx_im_session_info& info, presence_of state = presence_of::closed);
     void remove_info(pbx_im_session_info& info);
     void set_im_state(const pbx_im_session_info& info, presence_of state);

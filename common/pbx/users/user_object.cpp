@@ -14,7 +14,7 @@ void user_object::end() {
     update_pseudo({});
 }
 
-// An element that is the same leaves the object alone: many end their calls when they are updated.
+// An unchanged element doesn't update the object: many end their calls when they are updated.
 void user_object::update_pseudo(const std::string& element) {
     if (element == element_)
         return;

@@ -1,15 +1,15 @@
-// The logic that hangs on a user: that of a special object, and the group indication.
+// The logic attached to a user: that of a special object, and the group indication.
 #pragma once
 
 #include "common/pbx/pbx_pseudo.h"
 
 namespace tarv_os {
 
-// Shows a user's phones the calls of one of his groups, from its start to its end.
+// Shows the calls of a group on a user's phones, from start() until it is deleted.
 class pbx_gi {
 public:
     using maker = std::unique_ptr<pbx_gi> (*)(pbx_user& user, std::string_view group);
-    static inline constinit maker create = nullptr; // entered by the file that implements it
+    static inline constinit maker create = nullptr; // set by the file that implements it
 
     virtual ~pbx_gi() = default;
     virtual void start() = 0;
@@ -19,7 +19,7 @@ class user_object {
 public:
     explicit user_object(pbx_user& user) : user_(user) {}
 
-    // Both null for a plain user, and for a type that nobody knows.
+    // Both null for a plain user, and for an unknown type.
     pbx_pseudo_user* pseudo() const { return pseudo_.get(); }
     const pbx_pseudo_handler* handler() const { return pseudo_ ? handler_ : nullptr; }
 
@@ -31,7 +31,7 @@ private:
     void update_indication(const std::string& group);
 
     pbx_user& user_;
-    std::string element_; // the one that the object was given last
+    std::string element_; // last given to the object
     const pbx_pseudo_handler* handler_ = nullptr;
     std::unique_ptr<pbx_pseudo_user> pseudo_;
     std::string indicated_group_;

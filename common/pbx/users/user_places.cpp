@@ -27,14 +27,14 @@ bool user_places::place::has_registration() const {
 void user_places::place::on_timeout() {
     if (has_registration())
         return timer_.start(place_lifetime);
-    // This is the end of the place.
+    // This deletes the place.
     user_.rewrite(
         [of = list_, name = name_](user_record& record) { std::erase(record.*of, name); });
 }
 
 void user_places::update() {
     std::list<place> old = std::exchange(places_, {});
-    if (!user_.pbx().settings().is_slave()) // the master looks after these
+    if (!user_.pbx().settings().is_slave()) // the master maintains these
         merge_user_list(&user_record::rep, old);
     merge_user_list(&user_record::phys, old);
 }

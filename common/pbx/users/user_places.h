@@ -1,5 +1,5 @@
-// The other PBXs that keep a copy of a user ("rep"), and the locations at which his phones are
-// ("phys"). An entry that no registration keeps alive leaves his record after a while.
+// The other PBXs that keep a copy of a user ("rep"), and the locations of the user's phones
+// ("phys"). An entry without a registration is removed from the user's record after a while.
 #pragma once
 
 #include "common/os/timer.h"

@@ -36,7 +36,7 @@ std::vector<fty_event_presence_notify> user_presence::current() const {
 std::vector<fty_event_presence_notify> user_presence::seen_with(uint32_t rights) const {
     const bool talks = (rights & pbx_right::on_the_phone) && user_.calls().busy();
     std::vector<fty_event_presence_notify> entries = current();
-    // That he has a further contact is nobody's business who may see nothing of it.
+    // Without these rights, a viewer doesn't even learn that the user has further contacts.
     if (!(rights & (pbx_right::online | pbx_right::activity | pbx_right::note)))
         entries = {{.contact = phones}, {.contact = chats}};
     for (fty_event_presence_notify& entry : entries) {

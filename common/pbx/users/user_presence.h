@@ -1,4 +1,4 @@
-// How a user can be reached, and what he is doing.
+// A user's presence: how to reach the user, and what the user is doing.
 #pragma once
 
 #include "common/lib/observer_list.h"
@@ -11,7 +11,7 @@ class pbx_user;
 
 class pbx_presence_watcher : public observer {
 public:
-    virtual void presence_changed(pbx_user& user) = 0; // or may have
+    virtual void presence_changed(pbx_user& user) = 0; // or may have changed
 
 protected:
     ~pbx_presence_watcher() = default;
@@ -24,12 +24,12 @@ public:
 
     explicit user_presence(pbx_user& user) : user_(user) {}
 
-    // The stored entries, then those for his phones and chats where these are missing.
+    // The stored entries, completed by entries for phones and chats.
     std::vector<fty_event_presence_notify> current() const;
     std::vector<fty_event_presence_notify> seen_with(uint32_t rights) const;
-    presence::status status_of(const presence_record& stored) const; // also where it has none
+    presence::status status_of(const presence_record& stored) const; // computed if none is stored
 
-    // Replaces the entry of that contact; one that says nothing is removed.
+    // Replaces the entry of that contact. An entry without content is removed.
     void set_presence(presence_record entry);
 
     void add_watcher(pbx_presence_watcher& watcher) { watchers_.add(watcher); }

@@ -16,8 +16,8 @@ auto* with_id(Items& items, uint16_t id) {
     return found == items.end() ? nullptr : &*found;
 }
 
-// The one behind the highest, so that a client doesn't take a new item for one that it knew; when
-// there is none, the lowest that is free. 0 when all are taken.
+// The id after the highest one, so that a client doesn't mistake a new item for an old one. Without
+// such an id, the lowest that is free; 0 if all are taken.
 template <class Item>
 uint16_t free_id(const std::vector<Item>& in_force, const std::vector<Item>& written) {
     std::set<uint16_t> taken{0};
@@ -149,7 +149,7 @@ void user_profiles::tell_differences(const std::vector<profile_record>& before) 
     using info = pbx_user_profile_info;
     if (observers_.empty())
         return;
-    const std::vector<profile_record> now = user_.record().profiles; // observers may change his
+    const std::vector<profile_record> now = user_.record().profiles; // observers may change it
     for (const profile_record& old : before)
         if (!with_id(now, old.id))
             observers_.tell(&info::profile_removed, old.id);

@@ -6,26 +6,26 @@
 
 namespace tarv_os {
 
-// Changes are in force, and the observers told, when they return. One that names what isn't there
-// does nothing.
+// When they return, changes are in force, and observers have been notified. A change of an unknown
+// profile or contact does nothing.
 class user_profiles {
 public:
     static constexpr size_t max_contacts = 1000; // in all profiles
 
     explicit user_profiles(pbx_user& user) : user_(user) {}
 
-    const profile_record* find(uint16_t profile) const; // until the next change
+    const profile_record* find(uint16_t profile) const; // valid until the next change
     const contact_record* find(uint16_t profile, uint16_t contact) const;
     bool contacts_full() const;
 
-    uint16_t add_profile(std::string name); // its id
+    uint16_t add_profile(std::string name); // returns its id
     void rename_profile(uint16_t profile, std::string name);
     void remove_profile(uint16_t profile);
-    // A contact needs a name or a number. The id of a new one is given here; 0 when it isn't taken.
+    // A contact needs a name or a number. Returns the id chosen for it, or 0 if it is rejected.
     uint16_t add_contact(uint16_t profile, contact_record contact);
     void update_contact(uint16_t profile, contact_record contact);
     void remove_contact(uint16_t profile, uint16_t contact);
-    void contact_command(const packet& xml); // one of these, from a phone
+    void contact_command(const packet& xml); // one of these changes, from a phone
 
     void add_info(pbx_user_profile_info& info) { observers_.add(info); }
     void tell_differences(const std::vector<profile_record>& before) const;

@@ -16,10 +16,10 @@ public:
     bool empty() const { return by_reference_.empty(); }
     size_t count() const { return by_reference_.size(); }
     std::vector<pbx_registration*> all() const; // the oldest first
-    pbx_registration* first() const;            // null for none, as for the next
+    pbx_registration* first() const;            // null if there is none
     pbx_registration* find_device(std::string_view hw) const;
 
-    void add_info(pbx_registration_info& info); // hears of the present ones at once
+    void add_info(pbx_registration_info& info); // notified of the present ones at once
 
     void add(pbx_registration& added);
     void remove(pbx_registration& removed);

@@ -11,7 +11,7 @@ namespace {
 
 struct built_in_object {
     const char* cn;
-    bool has_name; // it is called, or registered with, under its cn
+    bool has_name; // the cn is also its H.323 name
     bool is_gateway;
 };
 
@@ -108,7 +108,7 @@ pbx_user* user_table::next_user_by_h323(std::string_view name) const {
     return user_at(names, names.lower_bound(name));
 }
 
-// ---- Coming and going
+// ---- Adding and removing
 
 pbx_user& user_table::add() {
     auto user = std::make_unique<pbx_user>(pbx_);
@@ -127,7 +127,7 @@ pbx_user& user_table::add(built_in which) {
                        .no_dev = true};
     if (which == built_in::unknown)
         record.settings.filter = "unknown";
-    if (which == built_in::master) // between PBXs, numbers count from the root
+    if (which == built_in::master) // between PBXs, numbers are relative to the root
         record.node = "root";
     pbx_user& user = add();
     built_in_[static_cast<size_t>(which)] = &user;
@@ -173,7 +173,7 @@ void user_table::leave(index where, std::string_view key) {
     by_name_[static_cast<size_t>(where)].erase(std::string(key));
 }
 
-// ---- Keys that several want
+// ---- Keys that several users want
 
 void user_table::await(const unique_key& key, const pbx_user& user) {
     waiting_[key].insert(user.cn());

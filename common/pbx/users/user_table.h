@@ -17,13 +17,13 @@ class pbx_api;
 class pbx_location;
 class pbx_user;
 
-// The objects that a running PBX makes for itself.
+// Objects that a running PBX creates itself.
 enum class built_in : uint8_t { moh, http, conf, standby, master, active, unknown };
 
 class user_table {
 public:
     enum class index : uint8_t { h323, device, email, domain };
-    // What only one can have: a name of such an index, or a number in its node.
+    // A key that only one user can have: a name in one of these indexes, or a number in a node.
     struct unique_key {
         index where{};
         std::string text;
@@ -34,7 +34,7 @@ public:
     explicit user_table(pbx_api& pbx);
     ~user_table();
 
-    // Each gives null for none.
+    // All return null if there is no such user.
     pbx_user* find_user_by_cn(std::string_view cn) const;
     pbx_user* find_user_by_guid(const guid& id) const;
     pbx_user* find_user_by_h323(std::string_view name) const; // also with "@" and the System Name
@@ -43,30 +43,30 @@ public:
     pbx_user* find_domain(std::string_view domain) const; // the slave PBX that registered with it
     pbx_user* find(built_in which) const;
 
-    // The next in the order of the names, which is first that without regard to case.
-    pbx_user* next_user_by_cn(std::string_view cn) const;     // behind it
-    pbx_user* first_user_from(std::string_view cn) const;     // not before it in any case
-    pbx_user* next_user_by_h323(std::string_view name) const; // not before it
+    // In name order, which ignores case except between names that are otherwise equal.
+    pbx_user* next_user_by_cn(std::string_view cn) const;     // after that name
+    pbx_user* first_user_from(std::string_view cn) const;     // from that name on, in any case
+    pbx_user* next_user_by_h323(std::string_view name) const; // from that name on
     auto all() const {                                        // valid until a user changes
         return by_cn_ |
                std::views::transform([](auto& named) -> pbx_user& { return *named.second; });
     }
     size_t count() const { return by_cn_.size(); }
 
-    // A user who has no record yet; pbx_user::update gives him one.
+    // A user without a record yet; pbx_user::update supplies it.
     pbx_user& add();
     pbx_user& add(built_in which);
-    // Tells all who hold him, ends his calls and registrations, and deletes him.
+    // Notifies the user's holders, ends the user's calls and registrations, and deletes the user.
     void remove(pbx_user& user);
     void remove_all();
 
-    // For a user who is updated. Entering fails where another has the key.
+    // Called while a user is updated. Entering fails if another user has the key.
     void enter_identity(pbx_user& user);
     void leave_identity(pbx_user& user);
     bool enter(index where, std::string_view key, pbx_user& user);
     void leave(index where, std::string_view key);
 
-    // Who is refused a key waits for it, and gets it once it has been given up.
+    // A user who is refused a key waits for it, and gets it when it is given up.
     void await(const unique_key& key, const pbx_user& user);
     void stop_waiting(const unique_key& key, const pbx_user& user);
     bool is_awaited(const unique_key& key) const { return waiting_.contains(key); }
@@ -97,7 +97,7 @@ private:
     std::map<std::string, pbx_user*, cn_order> by_cn_;
     std::map<guid, pbx_user*> by_guid_;
     std::array<name_index, enum_size<index>()> by_name_;
-    std::map<unique_key, std::set<std::string>, key_order> waiting_; // the cns
+    std::map<unique_key, std::set<std::string>, key_order> waiting_; // cns of the users
     std::array<pbx_user*, enum_size<built_in>()> built_in_{};
     std::map<const pbx_user*, std::unique_ptr<pbx_user>> owned_;
 };

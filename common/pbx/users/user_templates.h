@@ -1,4 +1,4 @@
-// Configuration templates, and what a user inherits from his.
+// Configuration templates, and what users inherit from them.
 #pragma once
 
 #include "common/lib/observer_list.h"
@@ -23,7 +23,7 @@ public:
 
     const std::string& name() const { return name_; }
     const user_record* record() const { return record_; }
-    void define(const user_record* record); // also after each change of it; the heirs follow
+    void define(const user_record* record); // call it again after each change; updates its users
     void add(heir& added) { heirs_.add(added); }
 
 private:
@@ -39,17 +39,17 @@ public:
     explicit user_templates(pbx_user& user) : user_(user) {}
 
     const user_settings& effective() const { return effective_; }
-    std::vector<const user_record*> records() const; // the one that counts most first
-    std::string inherited_phone_config() const; // the `phone` elements; the later ones count more
+    std::vector<const user_record*> records() const; // highest priority first
+    std::string inherited_phone_config() const;      // the `phone` elements, lowest priority first
 
-    void inherit();  // by the user's present record and the templates as they are
-    void bequeath(); // where he is a template himself, or was one
+    void inherit();  // from the user's present record and the present templates
+    void bequeath(); // if the user is a template itself, or was one
     void end();
 
 private:
     pbx_user& user_;
     user_settings effective_;
-    std::list<pbx_config_template::heir> inherited_; // also the templates of his templates
+    std::list<pbx_config_template::heir> inherited_; // also templates of templates
     named_ref<pbx_config_template> own_;
 };
 

@@ -20,8 +20,8 @@ static bool same_watcher_name(const pbx_settings& settings, std::string_view a,
            !str::utf8_casecmp(settings.without_system_name(a), settings.without_system_name(b));
 }
 
-// An entry for himself goes before those for his groups, which add up. The user's own entries go
-// before those of his templates.
+// An entry for the watcher overrides those for the watcher's groups, which add up. The user's own
+// entries override those of the user's templates.
 std::optional<uint32_t> user_watchers::allowed(const watcher_identity& watcher) const {
     const std::string name = watcher.address.h323.utf8();
     std::vector<const user_record*> records = user_.templates().records();
@@ -83,7 +83,7 @@ void user_watchers::set_allow(const std::string& name, bool group, std::optional
     });
 }
 
-// True when he has entered or left the unallowed.
+// Adds the watcher to the unallowed ones, or removes it. True if that changes anything.
 bool user_watchers::refile(const pbx_watcher& watcher) {
     return evaluate(watcher.identity()) ? unallowed_.erase(&watcher)
                                         : unallowed_.insert(&watcher).second;
@@ -105,7 +105,7 @@ void user_watchers::remove(pbx_watcher& watcher) {
 }
 
 void user_watchers::watcher_changed(const pbx_watcher& watcher) {
-    if (refile(watcher) || unallowed_.contains(&watcher)) // under another name
+    if (refile(watcher) || unallowed_.contains(&watcher)) // with a new name
         tell_unallowed();
 }
 

@@ -7,7 +7,7 @@
 namespace tarv_os {
 namespace {
 
-// Stands for a call that another system has told of.
+// Represents a call that another system has reported.
 class remote_dialog final : public pbx_connector_api {
 public:
     remote_dialog(pbx_api& pbx, std::function<void(remote_dialog&)> ended)

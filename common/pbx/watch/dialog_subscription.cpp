@@ -1,5 +1,5 @@
-// Shows a subscriber the calls of his target as group indications (H.450.5), cut down to his
-// rights.
+// Shows a subscriber the calls of the watched user as group indications (H.450.5), as far as the
+// subscriber's rights allow.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/pbx_api.h"
 #include "common/pbx/settings/pbx_settings.h"
@@ -45,7 +45,7 @@ private:
 
     struct watched_leg {
         dialog_key key;
-        leg_watch* watch; // which takes this entry along when its leg ends
+        leg_watch* watch; // removes this entry when its leg ends
     };
 
     struct dialog {
@@ -102,7 +102,7 @@ private:
             known.watch->remove();
     }
 
-    // Of its legs the one that has come furthest.
+    // The leg whose call state is the most advanced.
     const pbx_connector_api* leg_to_show(const dialog& call) const {
         if (!(rights_ & (pbx_right::dialog | pbx_right::ids | pbx_right::on_the_phone)))
             return nullptr;
@@ -156,7 +156,7 @@ private:
 
     static bool says_the_same(const fty_event_cp_group_indication_on& a,
                               const fty_event_cp_group_indication_on& b) {
-        // That its setup has been acknowledged is no news of a call.
+        // The acknowledgement of a setup is no reason for a notification.
         const auto state = [](uint32_t word) {
             return static_cast<call_state>(word & 0x0f) == call_state::incomplete ? word - 1 : word;
         };

@@ -13,7 +13,7 @@
 
 namespace tarv_os {
 
-// Carries a monitor's subscription to another system. SIG_REL is the last thing that it tells.
+// Carries a monitor's subscription to another system. SIG_REL is the last event that it reports.
 class forwarding_leg final : public pbx_connector_api {
 public:
     forwarding_leg(pbx_api& pbx, std::function<void(event&)> tell)
@@ -179,7 +179,7 @@ void pbx_monitor::on_forwarded(event& e) {
         take_news(std::move(facilities));
 }
 
-// A system that doesn't speak of rights has granted all to what it tells.
+// A system that reports no rights has granted all.
 void pbx_monitor::on_connected(const sig_event_conn& conn) {
     std::vector<event> facilities = fty_packets_to_events(conn.facilities);
     const auto* allow = find_facility<fty_event_monitor_allow>(facilities);
@@ -200,10 +200,10 @@ void pbx_monitor::on_connected(const sig_event_conn& conn) {
 // ---- Changes
 
 void pbx_monitor::target_changed() {
-    // Who watches himself by his name still does so under a new one.
+    // Users who watch themselves by name still do so under a new name.
     const bool himself = bound_.user && bound_.user == owner_ && !request_.target.number &&
                          !pbx_.peers().resolve_object(*owner_);
-    if (!himself && look_up() != bound_) { // the name is another's now, or he is served elsewhere
+    if (!himself && look_up() != bound_) { // the name has a new owner, or is elsewhere
         unbind();
         report_state(false);
         if (request_.retry == monitor_retry::yes)

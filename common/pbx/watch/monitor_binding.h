@@ -1,4 +1,4 @@
-// How a monitor finds its target, keeps its rights up to date, and tries again.
+// The base of all monitors: finds the target, keeps the rights up to date, and tries again.
 #pragma once
 
 #include "common/pbx/named_table.h"
@@ -16,19 +16,19 @@ struct sig_event_conn;
 struct monitor_request {
     sig_party target;
     monitor_retry retry = monitor_retry::yes;
-    bool local_only = false; // a target that another system serves counts as none
-    bool groups = true;      // else a group counts as none
-    std::optional<watcher_identity> on_behalf_of; // of a user of another PBX
+    bool local_only = false;                      // ignores a target that another system serves
+    bool groups = true;                           // false: ignores groups
+    std::optional<watcher_identity> on_behalf_of; // a user of another PBX
 };
 
-// The target is a user or a group here, or is asked for by a call to the system that serves it.
-// Ends with its handle or with the user who has asked for it.
+// Watches a user or a group here, or subscribes by a call to the system that serves the target.
+// Ends with its handle, or with the user who has asked for it.
 class pbx_monitor : public retirable, pbx_watcher, pbx_own_monitor, pbx_group_info {
 public:
     void connect();
     void end();
     void set_groups(std::vector<std::string> groups); // of the user on whose behalf it watches
-    void wish_changed();                              // of its observer
+    void wish_changed();                              // its observer's wants_calls()
 
     pbx_user* target_user() const { return bound_.user; } // null for a group, or one elsewhere
 
@@ -45,7 +45,7 @@ protected:
     virtual void report_rights() {}
     virtual void watch(pbx_user&) {} // the target, or a member of it
     virtual void unwatch(pbx_user&) {}
-    virtual void unwatch_all() {}                       // also what another system has told
+    virtual void unwatch_all() {}                       // also calls reported by another system
     virtual bool wants_members() const { return true; } // of a group
     virtual event subscribe_facility() const { return {}; }
     virtual void take_news(std::vector<event> /*facilities*/) {} // from the other system
@@ -93,11 +93,11 @@ private:
     forwarding_leg* leg_ = nullptr;
     endpoint_addr address_;
     uint32_t rights_ = 0;
-    bool wish_ = true; // that the group or the other system knows
+    bool wish_ = true; // the last one sent to the group or the other system
     pbx_timer retry_timer_;
 };
 
-// Not yet connected.
+// Create a monitor that still has to be connected.
 monitor_handle make_presence_monitor(pbx_user& owner, pbx_presence_info& info, monitor_request);
 monitor_handle make_dialog_monitor(pbx_user& owner, pbx_dialog_info& info, monitor_request);
 

@@ -1,12 +1,11 @@
-// What a user watches of another or of a group, and the map of this folder.
+// Monitors, by which users watch others or a group, and the map of this folder.
 //
 //   monitor_binding.h  how a monitor finds its target, here or at another PBX
-//   service_calls.h    the same for phones, which ask by a call; subscription.h keeps such a call
-//   user_completions.h who waits until a user can be called again
+//   service_calls.h    subscriptions of phones, which ask by a call that subscription.h keeps
+//   user_completions.h callers who wait until a user can be called again
 //   pbx_im_session.h   chats
 //
-// What there is to see of a user, and who may see it, stands in users/: user_presence.h and
-// user_watchers.h.
+// A user's presence, and the rights to see it, are in users/: user_presence.h and user_watchers.h.
 #pragma once
 
 #include "common/pbx/pbx_observers.h"
@@ -17,7 +16,7 @@ namespace tarv_os {
 
 class pbx_monitor;
 
-// Dropping it ends the monitor without a word, also from within its observer's operations.
+// Deleting the handle ends the monitor silently, even within its observer's operations.
 struct monitor_closer {
     void operator()(pbx_monitor* monitor) const;
 };
@@ -25,13 +24,14 @@ using monitor_handle = std::unique_ptr<pbx_monitor, monitor_closer>;
 
 enum class monitor_retry : bool { no, yes }; // every 20 seconds while the target isn't there
 
-// The target is named as the user would dial it; a name that begins with '.' is a group. Where it
-// is served here, the observer hears how things stand before these return, and must outlive that.
+// The target is named as the user would dial it. A name that begins with '.' is a group. If the
+// target is served here, the observer is notified of the present state before these return, and
+// must outlive that.
 monitor_handle monitor_presence(pbx_user& user, pbx_presence_info& info, sig_party target,
                                 monitor_retry retry = monitor_retry::yes);
 monitor_handle monitor_dialog(pbx_user& user, pbx_dialog_info& info, sig_party target);
 
-// The display of a special object.
+// Opens the display of a special object.
 monitor_handle open_gui(pbx_user& user, pbx_gui_info& info, sig_party target);
 void send_gui_command(const monitor_handle& gui, std::string_view command);
 

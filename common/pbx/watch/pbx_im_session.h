@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// The leg of a user who takes part by an application in the device rather than by a phone. Its
-// endpoints may keep a pointer to it until they hear im_state::down or leave it.
+// The leg of a user who chats through an application in this device instead of a phone. Its
+// endpoints may keep a pointer to it until they get im_state::down or call leave().
 class pbx_im_session final : public pbx_connector_api {
 public:
     MEM_CLASS(pbx_im_session, "pbx_im_session")
@@ -15,15 +15,14 @@ public:
 
     const endpoint_addr& remote() const { return parties().remote; }
 
-    void add_ep(pbx_im_session_ep& ep); // the first lets the other side know that it alerts
+    void add_ep(pbx_im_session_ep& ep); // the first one sends an alert to the other side
     void accept(pbx_im_session_ep& ep); // all others are removed
     void send(const pbx_im_session_ep& from, fty_event_im_message message);
-    // The session ends with its last endpoint. One that is removed hears so, one that leaves
-    // doesn't.
+    // The session ends with its last endpoint. remove_ep() notifies the endpoint, leave() doesn't.
     void remove_ep(pbx_im_session_ep& ep, const cause_ie& cause = {});
     void leave(pbx_im_session_ep& ep, const cause_ie& cause = {});
 
-    void offer(pbx_user& user, pbx_connector_api& caller); // to his observers
+    void offer(pbx_user& user, pbx_connector_api& caller); // to the user's observers
 
 private:
     void send(event e) override;
@@ -34,11 +33,11 @@ private:
     user_ref offered_to_;
 };
 
-// Null when the target can't be reached, or the session has ended at once.
+// Opens a chat. Null if the target can't be reached, or if the session has already ended.
 pbx_im_session* im_call(pbx_user& user, pbx_im_session_ep& ep, const sig_party& target);
 
-// Offers the chat that the leg opens to the applications of its target. False when there are none:
-// then it is for his phones.
+// Offers the chat that the leg opens to the applications of the called user. False if there are
+// none: the chat is then for the user's phones.
 bool offer_im_session(pbx_connector_api& caller);
 
 } // namespace tarv_os

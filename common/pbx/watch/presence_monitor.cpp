@@ -11,7 +11,7 @@ bool is_same_presence(const fty_event_presence_notify& a, const fty_event_presen
            a.contact == b.contact;
 }
 
-// Reports what its rights let it see, and only when that has changed.
+// Reports only what its rights allow, and only when that has changed.
 class pbx_presence_monitor final : public pbx_monitor {
 public:
     MEM_CLASS(pbx_presence_monitor, "pbx_presence_monitor")
@@ -54,7 +54,7 @@ private:
             std::ranges::equal(entries, known->second.reported, is_same_presence))
             return;
         known->second.reported = entries;
-        if (!target_user()) // one of a group
+        if (!target_user()) // a member of a group
             for (fty_event_presence_notify& entry : entries)
                 entry.party = {user.address().number, user.address().h323};
         info_.presence_update(entries);

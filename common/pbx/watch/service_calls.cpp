@@ -9,8 +9,8 @@
 
 namespace tarv_os {
 
-// A phone speaks for its own user only, whomever it names. That it is open its registration says,
-// and goes on to say the right thing when it has gone.
+// A phone publishes only for its own user, whatever name it gives. "Open" isn't stored: it follows
+// from the phone's registration, and so ends with it.
 static void take_publication(pbx_connector_api& leg, const fty_event_presence_publish& published) {
     const bool of_chats = published.contact.view().starts_with(user_presence::chats);
     const bool known_activity = presence_activity_name(published.activity);
@@ -23,7 +23,7 @@ static void take_publication(pbx_connector_api& leg, const fty_event_presence_pu
     leg.release(cause_ie::of(cause_normal));
 }
 
-// What lies behind a gateway is that one's to tell of.
+// A gateway answers subscriptions to the numbers behind it.
 static bool is_for_gateway(const pbx_connector_api& leg, const sig_event_setup& setup) {
     const pbx_destination found =
         leg.pbx().numbers().find(leg.user()->node(), setup.cdpn, setup.dest_email);

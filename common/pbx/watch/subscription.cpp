@@ -17,7 +17,7 @@ static std::vector<std::string> groups_among(const std::vector<event>& facilitie
     return groups;
 }
 
-// Only another PBX may say who watches and in which groups he is.
+// Only another PBX may name the watching user and that user's groups.
 bool subscription::is_from_pbx() const {
     return leg()->user() && leg()->pbx().peers().is_pbx(*leg()->user());
 }
@@ -66,7 +66,7 @@ bool subscription::intercept_recv(event& e) {
     const std::vector<event> facilities = fty_packets_to_events(carrier->facilities);
     if (is_from_pbx() && find_facility<fty_event_monitor_group>(facilities))
         monitor_->set_groups(groups_among(facilities));
-    if (monitor_) // his groups may have been the reason to see anything
+    if (monitor_) // set_groups() may have ended it
         take(facilities);
     return false;
 }

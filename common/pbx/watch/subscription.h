@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Belongs to the call's leg, and has a monitor do the watching. The call ends when that goes down.
+// Owned by the call's leg. Its monitor does the watching; the call ends when that goes down.
 class subscription : public pbx_intercept {
 protected:
     monitor_request request_of_call() const;
@@ -15,7 +15,7 @@ protected:
     void connect_or_release(const endpoint_addr& target, bool up, uint32_t rights);
     void tell_rights(uint32_t rights);
     void leg_ended(pbx_connector_api&) override { monitor_.reset(); }
-    virtual void take(const std::vector<event>& /*facilities*/) {} // what the subscriber says later
+    virtual void take(const std::vector<event>& /*facilities*/) {} // from later messages
     void wish_changed() { monitor_->wish_changed(); }
 
 private:
@@ -25,7 +25,7 @@ private:
     monitor_handle monitor_;
 };
 
-// Each for a leg whose setup has passed; the target is the leg's remote party.
+// Both are for a leg whose setup has passed. The target is the leg's remote party.
 void subscribe_to_presence(pbx_connector_api& leg);
 void subscribe_to_dialogs(pbx_connector_api& leg);
 

@@ -24,8 +24,8 @@ static const std::optional<call_identifier>* request_id_in(const event& facility
     return resume ? &resume->call_id : nullptr;
 }
 
-// One request. It speaks with the phone on the call by which that has asked. A phone that hasn't
-// kept it gets a new one.
+// One request. It notifies the phone on the call that made the request or, if the phone has ended
+// that call, on a new one.
 class pbx_cc_monitor final : public retirable, pbx_cc_info {
 public:
     MEM_CLASS(pbx_cc_monitor, "pbx_cc_monitor")
@@ -37,7 +37,7 @@ public:
           device_(caller.parties().device), news_{request.party_a, request.party_b, request.call_id,
                                                   request.call_id.has_value()},
           no_reply_(request.no_reply),
-          // Who doesn't say where he is can't be called.
+          // A caller without an address can't be called back.
           keeps_call_(request.retain_signalling || request.party_a == sig_party()),
           awaits_activity_(request.no_reply), settled_(target.pbx(), [this] { report(); }),
           expiry_(target.pbx(), [this] { target_.completions().remove(*this); }) {}
@@ -48,7 +48,7 @@ public:
                                        fty_event_cc_request_result{.no_reply = no_reply_}))});
     }
 
-    // The network of each of his mobiles tells whether that is busy.
+    // Asks the network of each of the user's mobiles whether that is busy.
     void ask_mobiles() {
         std::vector<uint64_t> forks;
         for (const pbx_fork& fork : target_.forks().all())
@@ -68,7 +68,7 @@ public:
             return;
         awaits_activity_ &= !target_.calls().busy() && !any_mobile(answer::possible);
         if (step_ == step::watches && !awaits_activity_ && is_free())
-            settled_.start(1); // a transfer leaves him without a call for a moment
+            settled_.start(1); // a transfer leaves the user without a call for a moment
     }
 
     bool is_of(const pbx_connector_api& caller) const {
@@ -76,7 +76,7 @@ public:
     }
     bool has_call() const { return call_; }
 
-    // What the phone wants of its request now. False when that is another one.
+    // Applies a change that the phone makes to its request. False if it concerns another request.
     bool take(const event& facility) {
         const std::optional<call_identifier>* id = request_id_in(facility);
         if (ended_ || !id || (*id && *id != news_.call_id))
@@ -117,7 +117,7 @@ private:
     };
 
     using answer = pbx_cc_request::answer;
-    enum class step : uint8_t { watches, told, suspended }; // the last: until the phone resumes
+    enum class step : uint8_t { watches, told, suspended }; // suspended: until the phone resumes
 
     void cc_changed() override { look_again(); }
 
@@ -125,7 +125,8 @@ private:
         return std::ranges::any_of(
             mobiles_, [&](const cc_request_handle& each) { return each->answered() == answered; });
     }
-    // A mobile that is still to be used blocks nothing: he may have used another phone.
+    // After no reply, a mobile that hasn't been used yet doesn't matter: the user may have used
+    // another phone.
     bool is_free() const {
         return !target_.calls().busy() && (no_reply_ || !any_mobile(answer::accepted));
     }
@@ -137,7 +138,7 @@ private:
         call_ ? call_->leg()->xmit_fty(news_) : call_phone();
     }
 
-    // ---- The phone that has asked
+    // ---- The phone that made the request
 
     void speak_on(pbx_connector_api& leg) {
         phone_call& made = leg.intercepts().make<phone_call>(*this);
@@ -163,7 +164,7 @@ private:
         if (const packet_list* carried = sig_facilities_of(e))
             for (const event& facility : fty_packets_to_events(*carried))
                 take(facility);
-        if (e.is<sig_event_conn>() && call_) // it has heard
+        if (e.is<sig_event_conn>() && call_) // the phone has been notified
             call_->leg()->release();
     }
 
@@ -183,7 +184,7 @@ private:
     const fty_event_cc_exec_possible news_;
     const bool no_reply_;
     const bool keeps_call_;
-    bool awaits_activity_; // who didn't answer must phone first
+    bool awaits_activity_; // a user who didn't answer must phone first
     step step_ = step::watches;
     bool ended_ = false;
     phone_call* call_ = nullptr;
@@ -236,7 +237,7 @@ std::optional<route_result> user_completions::take(pbx_connector_api& caller,
         pbx_cc_monitor& made =
             *monitors_.emplace_back(std::make_unique<pbx_cc_monitor>(user_, caller, *request));
         made.accept(caller);
-        if (!find_facility<fty_event_forked>(offer.facilities)) // else he is somebody's mobile
+        if (!find_facility<fty_event_forked>(offer.facilities)) // else it is another user's mobile
             made.ask_mobiles();
         made.look_again();
         return route_result::placed();

@@ -1,4 +1,4 @@
-// Who waits until a user can be called again (H.450.9, call completion).
+// Call completion (H.450.9): callers who wait until a user can be called again.
 #pragma once
 
 #include "common/pbx/routing/call_router.h"
@@ -11,20 +11,20 @@ namespace tarv_os {
 class pbx_cc_monitor;
 struct call_offer;
 
-// A phone whose user has met this one busy or absent asks his phones to tell it when he is free.
-// The PBX answers for them. When it has heard, the phone rings its own user and places the new
-// call.
+// The phone of a caller who found this user busy or absent asks to be notified when the user is
+// free. The PBX answers for the user's phones. After the notification, the caller's phone rings its
+// own user and places the new call.
 class user_completions {
 public:
     explicit user_completions(pbx_user& user);
     ~user_completions();
 
-    // A call that makes such a request, or changes one. None: it is for his phones.
+    // Handles a call that makes or changes such a request. None: the call is for the user's phones.
     std::optional<route_result> take(pbx_connector_api& caller, const call_offer& offer);
-    void look_again(); // his calls have changed
+    void look_again(); // the user's calls have changed
     void end();
 
-    void remove(pbx_cc_monitor& ended); // for the monitors
+    void remove(pbx_cc_monitor& ended); // called by the monitors
 
 private:
     pbx_user& user_;

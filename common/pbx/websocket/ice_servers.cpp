@@ -10,7 +10,7 @@ static std::string stun_url(std::string_view host, std::string_view behind_host)
     return port ? lib_string("stun:%s:%u", host, port) : lib_string("stun:%s", host);
 }
 
-// Empty when the server is named otherwise than by its address.
+// Empty if the server isn't given by its address.
 static std::string stun_url_of_address(std::string_view server) {
     const str::ip_text read = str::to_ip(server);
     const std::string_view rest = server.substr(read ? read.end : 0);

@@ -75,7 +75,7 @@ static const soap_ws_method
         }
     });
 
-// None for a phone that hasn't proved to be the user's.
+// Empty if the phone has registered without authentication.
 static std::string device_password(const pbx_user& user, const device_record& device) {
     const pbx_registration* registration = user.registrations().find_device(device.hw);
     if (registration && !registration->endpoint().authenticated)

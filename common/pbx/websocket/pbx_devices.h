@@ -1,5 +1,5 @@
-// The sub-object "pbx_devices" of a PBX: programs that manage a user's phones ask over a websocket,
-// in SOAP, which phones he has, and have the PBX answer the phones' digest challenges, so that they
+// The sub-object "pbx_devices" of a PBX, for programs that manage a user's phones. Over a websocket
+// they query the phones by SOAP, and let the PBX answer the phones' digest challenges, so that they
 // never learn a password.
 #pragma once
 
@@ -24,13 +24,13 @@ private:
     pbx_api& pbx_;
 };
 
-// That of the user who has logged in. When he is removed it closes.
+// The session of a logged-in user. Closes when the user is deleted.
 class pbx_devices_session final : public soap_ws_session, private pbx_user_holder {
 public:
     MEM_CLASS(pbx_devices_session, "pbx_devices_session")
     pbx_devices_session(pbx_devices& module, serial& client, pbx_user& user);
 
-    pbx_user& user() const { return user_; } // for requests, which come no more when he has gone
+    pbx_user& user() const { return user_; } // for requests; none arrive after the user is deleted
 
 private:
     void user_ends(pbx_user&) override;

@@ -14,12 +14,12 @@ pbx_api& pbx_websocket::pbx() const {
     return *modular_to_api(&owner());
 }
 
-// Anybody may connect: the session itself asks who it is.
+// Anyone may connect: the session itself authenticates the user.
 modular_account pbx_websocket::lookup(const char*, bool, uint8_t) {
     return {.name = open_account, .open = true};
 }
 
-// They would last for ever, and leave no connection to the web server's other clients.
+// Limits sessions without a login: they would never end, and use up the web server's connections.
 modular_session* pbx_websocket::login(modular_login& login) {
     constexpr size_t most_strangers = 1000;
     auto made = std::make_unique<pbx_websocket_session>(*this, login);

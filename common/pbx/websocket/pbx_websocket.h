@@ -1,9 +1,9 @@
-// The sub-object "pbx_websocket" of a PBX: browsers log in over a websocket, and are then phones of
-// their user. The map of this folder:
+// The sub-object "pbx_websocket" of a PBX: browsers log in over a websocket, and then act as phones
+// of their user. The map of this folder:
 //
-//   pbx_websocket_session.h       a connection, and how it proves who its user is
+//   pbx_websocket_session.h       a connection, with its login
 //   pbx_websocket_sig.h           a phone line of that connection
-//   pbx_websocket_subscription.h  somebody whose presence it shows
+//   pbx_websocket_subscription.h  a party whose presence it shows
 //   pbx_devices.h                 the sub-object "pbx_devices", for programs that manage phones
 #pragma once
 
@@ -29,10 +29,10 @@ private:
     modular_account lookup(const char*, bool, uint8_t) override;
     modular_session* login(modular_login& login) override;
 
-    list<pbx_websocket_session> strangers_; // who haven't logged in yet, the oldest first
+    list<pbx_websocket_session> strangers_; // not logged in yet, oldest first
 };
 
-// Where the sub-object of that name is reached at another PBX.
+// The URI of the sub-object of that name at another PBX.
 std::string websocket_uri(const pbx_address& at, const char* name, bool secure);
 
 } // namespace tarv_os

@@ -79,8 +79,7 @@ void pbx_websocket_session::receive(packet message) {
             return (this->*kind.handler)(asked);
 }
 
-// ---- Login. Both sides prove that they know the password, by a digest over the session and a
-// number from each.
+// ---- Login: both sides prove the password by a digest over the session id and both nonces
 
 void pbx_websocket_session::on_login(request asked) {
     if (!log_in(asked))

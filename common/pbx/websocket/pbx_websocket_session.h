@@ -21,9 +21,9 @@ struct websocket_message {
     const json_io::index top;
 };
 
-// Nobody's until a login proves his password. When he is removed it closes.
+// Has no user until a login proves the password. Closes when the user is deleted.
 class pbx_websocket_session final : public ws_connection,
-                                    public list_element, // of those who haven't logged in
+                                    public list_element, // in pbx_websocket::strangers_
                                     private pbx_user_holder {
 public:
     MEM_CLASS(pbx_websocket_session, "pbx_websocket_session")
@@ -41,7 +41,7 @@ private:
         std::string_view type;
         void (pbx_websocket_session::*handler)(request);
     };
-    static const request_kind requests[]; // of a user
+    static const request_kind requests[]; // allowed after login
 
     void receive(packet message) override;
 
@@ -53,10 +53,10 @@ private:
                        uint32_t client_nonce) const;
 
     void on_create_sig(request asked);
-    uint32_t open_line(const char* hw, std::string_view place); // 0 when the PBX has none for it
+    uint32_t open_line(const char* hw, std::string_view place); // 0 if there is no device for it
     void on_delete_sig(request asked);
     void on_sig_channels(request asked);
-    pbx_websocket_sig* line_of(request asked) const; // null for none
+    pbx_websocket_sig* line_of(request asked) const; // null if none
 
     void on_subscribe(request asked);
     void on_unsubscribe(request asked);
@@ -69,7 +69,7 @@ private:
     const ip_addr address_;
     const bool secure_;
     const guid id_ = kernel::create_guid();
-    uint32_t nonce_ = 0; // of the challenge that is open; 0 for none
+    uint32_t nonce_ = 0; // of the open challenge; 0: none
 
     pbx_user* user_ = nullptr;
     uint32_t last_line_ = 0;

@@ -111,7 +111,7 @@ static constexpr media_command media_commands[] = {
     {channels_command::close, "CloseRequest"},
 };
 
-// Keys and passwords have no place in a trace.
+// Masks keys and passwords for traces.
 static std::string without_secrets(std::string_view sdp) {
     std::string shown;
     while (!sdp.empty()) {

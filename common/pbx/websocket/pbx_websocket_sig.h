@@ -1,5 +1,5 @@
-// A browser's phone line. To the PBX it is a device without a protocol, which is told when to ring
-// and what to play. The media of both sides are described by SDP.
+// A browser's phone line. For the PBX it is a device without a signalling protocol, which receives
+// commands to ring and to play tones. The media of both sides are described by SDP.
 #pragma once
 
 #include "common/os/retire.h"
@@ -16,7 +16,7 @@ struct ph_event_tone_off;
 struct ph_event_tone_on;
 struct sig_event_channels;
 
-// Belongs to its session, and ends with its registration.
+// Owned by its session; ends with its registration.
 class pbx_websocket_sig final : public retirable, private pbx_sig_info {
 public:
     MEM_CLASS(pbx_websocket_sig, "pbx_websocket_sig")
@@ -25,7 +25,7 @@ public:
     uint32_t id() const { return id_; }
     bool open(pbx_user& user, const std::string& hw, std::string place, const ip_addr& addr);
     void media_from_client(const json_io& asked);
-    void close(); // for the session, which then deletes it
+    void close(); // called by the session, which then deletes it
 
 private:
     void recv(pbx_registration& registration, event& e) override;

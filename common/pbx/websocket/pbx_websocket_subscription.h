@@ -1,4 +1,4 @@
-// Somebody whose presence a browser shows.
+// A party whose presence a browser shows.
 #pragma once
 
 #include "common/os/retire.h"
@@ -10,12 +10,12 @@ namespace tarv_os {
 
 class pbx_websocket_session;
 
-// The case of names doesn't count; of numbers every digit does.
+// Ignores the case of names, and compares all digits of numbers.
 struct endpoint_order {
     bool operator()(const sig_party& a, const sig_party& b) const;
 };
 
-// Belongs to its session, where it may have been asked for more than once.
+// Owned by its session, which may have subscribed to the party more than once.
 class pbx_websocket_subscription final : public retirable, private pbx_presence_info {
 public:
     MEM_CLASS(pbx_websocket_subscription, "pbx_websocket_subscription")
@@ -24,9 +24,9 @@ public:
 
     const sig_party& endpoint() const { return endpoint_; }
     void start(pbx_user& user);
-    void add_subscriber();                              // who hears at once what is known
-    bool remove_subscriber() { return --subscribers_; } // false when that was the last
-    void close();                                       // for the session, which then deletes it
+    void add_subscriber();                              // sends the known presence again
+    bool remove_subscriber() { return --subscribers_; } // false: it was the last
+    void close();                                       // the session then deletes it
 
 private:
     struct state {

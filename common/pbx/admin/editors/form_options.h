@@ -1,4 +1,4 @@
-// What a form of the administration has sent: options with their values, URL-encoded.
+// Options that a form of the administration has sent, with URL-encoded values.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -13,14 +13,15 @@ class xml_body_node;
 constexpr const char* form_is_closed = "<show state=\"ok\"/>"; // the answer that closes its page
 
 struct form_option {
-    std::string_view name; // without its '/'; lives as long as the words
+    std::string_view name; // without its '/'; valid as long as the words
     std::string value;     // empty when there is none
 };
 
-// Options are told from values before these are decoded, so that no value can pass for an option.
+// Separates options from values before decoding the values, so that no value can pass for an
+// option.
 std::vector<form_option> form_options_of(arguments words);
 
-// The options that describe one entry of a form, whatever their order.
+// The options that describe one entry of a form, in any order.
 class form_entry {
 public:
     void take(const form_option& option);
@@ -32,8 +33,8 @@ public:
     void forget(std::initializer_list<std::string_view> names);
     void forget_all_but(std::initializer_list<std::string_view> names);
 
-    // The options of these names, with the prefix in front, as attributes; the second form writes
-    // "true" for each that has a value.
+    // Writes options as attributes; the name of an option is the prefix and the attribute's name.
+    // write_flags() writes "true" for each option that has a value.
     using names = std::initializer_list<const char*>;
     void write(xml_body_node element, names attributes, std::string_view prefix = {}) const;
     void write_flags(xml_body_node element, names attributes, std::string_view prefix = {}) const;

@@ -1,4 +1,4 @@
-// The forms of one list of an object each: what they send takes the place of the whole list.
+// Forms that each edit one list of an object. The entries sent replace the whole list.
 #include "common/pbx/admin/admin_session.h"
 #include "common/pbx/admin/editors/form_options.h"
 #include "common/pbx/admin/listings.h"
@@ -8,19 +8,19 @@ namespace tarv_os {
 
 namespace {
 
-// A form while it is read.
+// State of a form while it is read.
 struct list_form {
     pbx_object_update update;
-    std::string echo; // the entries, as the answer repeats them
+    std::string echo; // the entries, repeated in the answer
     const char* error = nullptr;
-    form_entry given; // for the entry that is being described
+    form_entry given; // options of the current entry
     std::optional<xml_io> diversion;
-    std::vector<contact_record> contacts; // of the profile that is being described
+    std::vector<contact_record> contacts; // of the current profile
     std::string contact_elements;
     form_entry last_fork;
 };
 
-// Returns the element. The directory gets it as it is written here.
+// Returns the element, which is stored in the directory exactly as written here.
 template <class Record>
 std::string add_element(list_form& form, std::vector<Record>& list, std::string element) {
     list.push_back(read_record<Record>(stored_xml(element).root()));
@@ -39,7 +39,7 @@ void write_condition(const form_entry& given, xml_body_node element) {
         given.write_flags(element, {"bool-not"});
 }
 
-// The one that was given, unless another has it; else the first that is free.
+// Returns the given id, or the first free one if that is invalid or taken.
 template <class Record>
 uint16_t id_for_new(const std::vector<Record>& others, std::string_view given) {
     const auto is_free = [&](uint32_t id) {
@@ -72,7 +72,7 @@ void close_old_group(list_form& form) {
     form.echo += close_group(form);
 }
 
-void close_new_group(list_form& form) { // the row for a further one stays empty
+void close_new_group(list_form& form) { // the row for a new group stays empty
     close_group(form);
 }
 
@@ -114,7 +114,7 @@ void close_diversion(list_form& form) {
 
 void close_fork(list_form& form) {
     form_entry& given = form.given;
-    if (!given.has("bool")) // it has the condition of the one before
+    if (!given.has("bool")) // it takes the condition of the previous fork
         for (const std::string_view name : {"bool", "bool-not"})
             if (!given.has(name) && form.last_fork.has(name))
                 given.take({name, std::string(form.last_fork[name])});
@@ -158,9 +158,9 @@ void close_profile(list_form& form) {
     form.given.forget();
 }
 
-// ---- Who may see him
+// ---- What others may see of the user
 
-void name_new_allow(list_form& form) { // the form always has the field, so a tick in front counts
+void name_new_allow(list_form& form) { // always sent, so the checkbox before it decides
     if (form.given.has("allow.add"))
         form.given.take({"allow.name", std::string(form.given["allow.new"])});
 }
@@ -178,9 +178,9 @@ void close_allow(list_form& form) {
     form.given.forget();
 }
 
-// ---- Rights as an administrator
+// ---- Administrator rights
 
-void take_rights(list_form& form) { // with each of the three options
+void take_rights(list_form& form) { // called for each of the three options
     const form_entry& given = form.given;
     pbx_object_update& update = form.update;
     if (given.has("admin-node"))
@@ -190,7 +190,7 @@ void take_rights(list_form& form) { // with each of the three options
     if (!given.has("admin"))
         return;
     update.admin = admin_level_from_name(given["admin"]);
-    if (*update.admin <= admin_level::full) // he isn't confined to a place
+    if (*update.admin <= admin_level::full) // full rights aren't restricted to a place
         update.admin_node = update.admin_pbx = "";
 }
 
@@ -203,7 +203,7 @@ void close_presence(list_form& form) {
     const std::string_view contact = given["contact"];
     const auto write = [&](xml_body_node presence) {
         presence.attribute("c", contact);
-        if (contact != "tel:" && contact != "im:") // these follow his phones and chats
+        if (contact != "tel:" && contact != "im:") // these follow the user's phones and chats
             presence.text_if_any("s", given["status"]);
         if (given["activity"] != "none")
             presence.text_if_any("a", given["activity"]);
@@ -228,7 +228,7 @@ void close_wakeup(list_form& form) {
     form.given.forget();
 }
 
-// ---- What the page offers to choose from next
+// ---- Choices for the next page
 
 using choices_listing = void (*)(packet& out, pbx_api& pbx, std::string_view location);
 
@@ -256,7 +256,7 @@ constexpr std::string_view common_options[] = {"save", "cn", "guid", "loc"};
 
 struct list_editor {
     form_action begin; // an empty list
-    // What an option does with those that came before it.
+    // Actions to run when an option is read. They use the options before it.
     std::vector<std::pair<std::string_view, form_action>> actions;
     choices_listing when_applied = list_conditions;
     choices_listing when_refused = list_nothing;
@@ -307,9 +307,9 @@ const list_editor rights_editor{
     .actions = {{"admin", take_rights}, {"admin-node", take_rights}, {"admin-pbx", take_rights}},
 };
 
-// ---- Their frame
+// ---- Submitting a list
 
-// What the answer repeats of a form.
+// The parts of a form that the answer repeats.
 struct list_echo {
     const list_editor& editor;
     std::string guid;
@@ -344,8 +344,8 @@ packet submit_list(const admin_line& line) {
     if (common["save"] == "Cancel")
         return packet(form_is_closed);
 
-    // Whose list it is. None renames an object, which may have got another name meanwhile, or makes
-    // a new one.
+    // Select the object. These forms neither create an object nor rename one, which may have got
+    // another name meanwhile.
     form.update.guid = common["guid"].empty() ? "*" : common["guid"];
     if (common["guid"].empty() && common.has("cn"))
         form.update.cn = common["cn"];

@@ -1,4 +1,4 @@
-// The main form of an object, with which it is also made and deleted.
+// The main form of an object, which also creates and deletes it.
 #include "common/pbx/admin/admin_session.h"
 #include "common/pbx/admin/editors/object_form.h"
 #include "common/pbx/admin/listings.h"
@@ -12,7 +12,7 @@ namespace tarv_os {
 
 namespace {
 
-// ---- The page that the form stands on
+// ---- The form's page
 
 std::string tab_xml(std::string_view tab) {
     return tab.empty()
@@ -43,7 +43,7 @@ std::string free_number(pbx_api& pbx, const pbx_object_update& asked) {
     return number.empty() ? "-" : number;
 }
 
-// With the form as it was sent.
+// The page with the values as submitted.
 packet form_page(const admin_line& line, object_form& form, const char* error) {
     pbx_api& pbx = line.pbx();
     packet out = start_page(line.session);
@@ -64,11 +64,11 @@ packet form_page(const admin_line& line, object_form& form, const char* error) {
     return out;
 }
 
-// With the object as it is now.
+// The page with the object's current values.
 struct object_page {
     std::string tab;
     std::optional<guid> id;
-    std::string cn; // of a new one
+    std::string cn; // of a new object
 
     packet write(pbx_admin_session& session) const;
 };
@@ -105,7 +105,7 @@ packet submit_object(const admin_line& line) {
     if (form.asks_for_number())
         return form_page(line, form, error);
 
-    // The answer for a failure shows the form as things are now.
+    // The answer if the directory refuses. It is written below, while the form still exists.
     const auto failed = std::make_shared<packet>();
     const object_page applied{std::string(form.option("tab-active")),
                               guid_of_hex(form.update().guid.value_or("")),

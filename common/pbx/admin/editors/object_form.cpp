@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// ---- Fields that stand in the form as they do in the record
+// ---- Fields copied from the form to the record
 
 template <class Visit>
 static void for_each_field(pbx_object_update& update, Visit visit) {
@@ -47,7 +47,7 @@ static void set_field(std::optional<bool>& field, const std::string& value) {
     field = !value.empty();
 }
 
-// What the answer only repeats, and as which attribute.
+// Options that the answer only repeats, with the attributes for them.
 static constexpr std::pair<std::string_view, const char*> repeated_options[] = {
     {"h-loc", "loc"},         {"h-node", "node"},     {"repsrc", "repsrc"},   {"dev.hw", "dev.hw"},
     {"dev.text", "dev.text"}, {"dev.reg", "dev.reg"}, {"dev.end", "dev.end"},
@@ -161,12 +161,12 @@ const char* object_form::complete(pbx_api& pbx, const admin_rights& rights) {
     complete_devices();
     if (update_.others)
         keep_what_is_no_gateway(pbx);
-    if (is_new() && !given_["search-grp"].empty()) // he shall be in the list that he is made from
+    if (is_new() && !given_["search-grp"].empty()) // so that the list it is created from shows it
         update_.groups = {membership_record{.name = std::string(given_["search-grp"])}};
     return given_.has("pseudo") ? complete_special_object() : nullptr;
 }
 
-// No calls at all are for twins and special objects; for others a 0 stands for no limit.
+// A limit of 0 means "no calls" for twins and most special objects, and "no limit" for others.
 void object_form::complete_busy_limit() {
     std::optional<uint32_t>& limit = update_.settings.busy_out;
     const std::string_view type = given_["pseudo"];
@@ -199,7 +199,7 @@ const char* object_form::complete_special_object() {
     const pbx_pseudo_handler* handler = pbx_pseudo_handler::find(type);
     if (type.empty())
         update_.pseudo = "";
-    if (!handler) // one of a type that is unknown here stays as it is
+    if (!handler) // objects of an unknown type stay as they are
         return nullptr;
     write_pseudo_common(echo(), *handler);
     const char* error = type == "loc" ? check_node() : nullptr;

@@ -10,22 +10,22 @@ namespace tarv_os {
 class pbx_api;
 struct admin_rights;
 
-// Texts that the form leaves out stay as they are; switches that it leaves out go off.
+// Text fields missing from the form keep their values; missing checkboxes count as off.
 class object_form {
 public:
     explicit object_form(arguments words);
     object_form(const object_form&) = delete;
 
-    // Completes the change by the rights of who asks for it, and by what the object is now. The
-    // result is what is wrong with the form, or null; valid as long as the form.
+    // Completes the change from the requester's rights and the object's current state. Returns
+    // null, or an error text that is valid as long as the form.
     const char* complete(pbx_api& pbx, const admin_rights& rights);
 
     const pbx_object_update& update() const { return update_; }
     bool is_new() const { return update_.guid.value_or("").empty(); }
-    // "?200" for a number asks which one is free from 200 on, and changes nothing.
+    // The number "?200" asks for a free number from 200 on, and changes nothing.
     bool asks_for_number() const { return update_.e164.value_or("").starts_with('?'); }
     std::string_view option(std::string_view name) const { return given_[name]; }
-    xml_body_node echo() { return {echo_, 0}; } // <user>, with what the form has sent
+    xml_body_node echo() { return {echo_, 0}; } // <user> element with the submitted values
 
 private:
     void take(const form_option& option);

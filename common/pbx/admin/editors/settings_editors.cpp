@@ -1,5 +1,5 @@
-// The settings of the PBX as a whole: its passwords, number filters, access networks, and whom its
-// Kerberos service trusts.
+// Global settings of the PBX: passwords, number filters, access networks and trusted Kerberos
+// realms.
 #include "common/pbx/admin/admin_entry.h"
 #include "common/pbx/admin/admin_session.h"
 #include "common/pbx/admin/editors/form_options.h"
@@ -27,7 +27,7 @@ packet settings_page(const admin_line& line, const char* error) {
     return settings_page(start_of_settings(error), line.pbx());
 }
 
-// The Kerberos service doesn't answer.
+// The page after a request to the Kerberos service, which sends no answer.
 packet after_kerberos(const admin_line& line, bool told) {
     return settings_page(line, told ? nullptr : change_has_failed);
 }
@@ -40,7 +40,7 @@ public:
     packet submit();
 
 private:
-    std::optional<packet> close_trust(); // with an answer, which ends the command
+    std::optional<packet> close_trust(); // an answer ends the command
     std::optional<std::string> new_password(std::string_view name, std::string_view repetition);
 
     const admin_line& line_;
@@ -87,7 +87,7 @@ std::optional<std::string> password_form::new_password(std::string_view name,
     return std::string(password);
 }
 
-// A realm whose users may log in here. Without a password it is trusted no more.
+// Handles a realm whose users may log in here. An empty password removes the realm.
 std::optional<packet> password_form::close_trust() {
     const std::string realm(given_["trust.realm"]);
     const std::string password(given_["trust.pwd"]);
@@ -127,7 +127,7 @@ public:
     explicit global_form(arguments words);
     const char* error() const;
     admin_update update() const;
-    packet answer(const char* error) const; // with the form as it was sent
+    packet answer(const char* error) const; // with the form's values as sent
 
 private:
     void add_destination();
@@ -135,7 +135,7 @@ private:
     void add_network();
 
     form_entry given_;
-    std::optional<xml_io> filter_; // the one that is being described
+    std::optional<xml_io> filter_; // the current filter
     std::vector<std::string> filters_;
     size_t destinations_ = 0;
     access_lists access_;
@@ -178,7 +178,7 @@ void global_form::close_filter() {
 void global_form::add_network() {
     if (!given_["addr"].empty() && !given_["mask"].empty()) {
         const str::ip_text addr = str::to_ip(given_["addr"]), mask = str::to_ip(given_["mask"]);
-        invalid_network_ |= !addr || !mask; // they would count as 0, which lets everybody in
+        invalid_network_ |= !addr || !mask; // counted as 0, it would admit any address
         access_list& list = given_.has("access-pwd") ? access_.with_password : access_.open;
         list.networks.push_back({addr.address, mask.address});
     }

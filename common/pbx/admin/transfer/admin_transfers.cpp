@@ -57,8 +57,8 @@ static const pbx_admin_command
         return packet();
     });
 
-// An XML import sets all that an object has, also rights. The rows of a table are changes under the
-// administrator's own rights.
+// An XML import can set everything an object has, including rights, so it takes full rights. Rows
+// of a table are changed with the administrator's own rights.
 static const pbx_admin_command
     upload_command("upload", allowed_to::everybody, [](const admin_line& line) {
         const admin_transfers::format as = asked_format(line);

@@ -20,12 +20,12 @@ public:
     enum class format : uint8_t { xml, table };
 
     void start_export(format as);
-    // True when another piece is to follow. None without an export.
+    // Returns true if another piece follows. False also without an export.
     bool next_piece(packet& piece);
     bool is_exporting() const { return static_cast<bool>(download_); }
 
     void start_import(format as);
-    // What came out, with the last piece; else none.
+    // Returns the result after the last piece, else packet().
     packet take_piece(packet piece, bool last);
 
 private:

@@ -11,7 +11,7 @@ std::string csv_field(std::string_view value) {
     const auto is_control = [](unsigned char c) { return c < ' '; };
     std::ranges::replace_if(field, is_control, ' '); // a line feed would begin another row
     if (field.starts_with('&') && field.find_first_of(";\"") == field.npos)
-        return "\"&\"" + field.substr(1); // this way it never names a column
+        return "\"&\"" + field.substr(1); // so that it can't pass for a column name
     const bool is_plain = field.empty() || !str::is_one_of(field[0], "\"&");
     if (is_plain && field.find(';') == field.npos)
         return field;
@@ -20,7 +20,7 @@ std::string csv_field(std::string_view value) {
     return '"' + field + '"';
 }
 
-// What stands between the closing quote and the next ';' belongs to the field too.
+// Text between the closing quote and the next ';' also belongs to the field.
 static std::string take_field(std::string_view& row) {
     std::string field;
     if (row.starts_with('"')) {

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-std::string csv_field(std::string_view value); // quoted where it must be; on one line in any case
+std::string csv_field(std::string_view value); // quoted if needed, and always on one line
 std::vector<std::string> csv_fields(std::string_view row); // at most 100
 
 } // namespace tarv_os

@@ -63,7 +63,7 @@ private:
 
     object_update_pending requester_; // for its rights
     table_rows rows_;
-    std::string text_; // of the row that isn't whole yet
+    std::string text_; // the incomplete last row
     unsigned line_ = 1;
     bool is_first_ = true;
     bool is_utf8_ = false;

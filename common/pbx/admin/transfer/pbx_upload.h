@@ -1,4 +1,4 @@
-// An import of objects, which are changed as they arrive. The log tells which of them failed.
+// An import of objects. Each is changed as it arrives; failures go to the log.
 #pragma once
 
 #include "common/pbx/admin/object_change.h"
@@ -12,15 +12,15 @@ public:
                                               const admin_rights& rights);
     virtual ~pbx_upload() = default;
 
-    // Null, or why it ends here.
+    // Returns null, or an error text that ends the import.
     const char* read(std::string_view piece, bool last);
 
 protected:
     explicit pbx_upload(pbx_api& pbx) : pbx_(pbx) {}
-    virtual bool take(std::string_view piece, bool last) = 0; // false: this can't be read
-    virtual unsigned line() const = 0;                        // that is being read
+    virtual bool take(std::string_view piece, bool last) = 0; // false: unreadable
+    virtual unsigned line() const = 0;                        // the current line
 
-    void log(const char* fault) const; // nothing for null
+    void log(const char* fault) const; // does nothing for null
     pbx_api& pbx_;
 };
 

@@ -66,8 +66,8 @@ std::optional<pbx_object_update> table_rows::take(std::string_view text) {
     return update;
 }
 
-// An export has an empty field for a place that the object leaves to the PBX, and of a special
-// object only the type.
+// Whether the object keeps its present value. An export leaves node and PBX empty where the object
+// uses the defaults, and has only the type of a special object.
 bool table_rows::keeps(const user_record* before, const column& column, const std::string& value) {
     if (column.name == "&pwd")
         return value == hidden_password;

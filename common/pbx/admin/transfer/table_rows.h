@@ -1,4 +1,4 @@
-// The rows of an imported table as changes of objects.
+// Converts the rows of an imported table to object changes.
 #pragma once
 
 #include "common/pbx/admin/object_change.h"
@@ -6,20 +6,20 @@
 
 namespace tarv_os {
 
-// A row whose first field begins with '&' names the columns for those behind it, with what an empty
-// field stands for: "&cn;&e164;&node=north". Spreadsheets put all texts in quotes, so there the
-// name of a column counts too, and any other is that of an object. A row that reads ";dect;GATEWAY"
-// announces the handsets of a DECT gateway.
+// A row whose first field begins with '&' names the columns of the rows after it, with defaults for
+// empty fields: "&cn;&e164;&node=north". Spreadsheets quote all texts, so a quoted first field
+// starts such a row only if it is a known column; otherwise it is the name of an object. After a
+// row ";dect;GATEWAY" come the handsets of that DECT gateway.
 class table_rows {
 public:
     table_rows(pbx_api& pbx, const admin_rights& rights);
 
-    std::optional<pbx_object_update> take(std::string_view text); // of a row; none: it is no object
+    std::optional<pbx_object_update> take(std::string_view text); // none if the row isn't an object
 
 private:
     struct column {
         std::string name;
-        std::string absent; // what an empty field stands for
+        std::string absent; // default for an empty field
     };
 
     static bool is_header(std::string_view text);

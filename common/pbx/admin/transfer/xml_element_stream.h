@@ -1,4 +1,4 @@
-// Cuts a document of any length, which comes in pieces, into the elements within its top element.
+// Splits an XML document, which arrives in pieces, into the children of its top element.
 #pragma once
 
 #include <optional>
@@ -11,10 +11,9 @@ namespace tarv_os {
 class xml_element_stream {
 public:
     void append(std::string_view piece);
-    std::optional<std::string> next(); // the text of a whole element; none until more has come
+    std::optional<std::string> next(); // the text of a complete element; none until more arrives
 
-    // A tag that closes another element than the last is found here. Who reads the elements finds
-    // their other faults.
+    // Only wrong nesting is detected here. Other errors show when an element is parsed.
     bool is_broken() const { return broken_; }
     bool is_complete() const { return complete_ && !broken_; } // the top element has ended
     unsigned line() const { return line_; }
@@ -28,13 +27,13 @@ private:
         return std::string_view(text_).substr(markup_, at_ - markup_);
     }
 
-    std::string text_;   // from the start of what is being read
-    size_t at_ = 0;      // behind what has been looked at
-    size_t element_ = 0; // where the element starts, while in one
-    size_t markup_ = 0;  // where the tag, comment or section starts, while in one
+    std::string text_;   // from the start of the current element or tag
+    size_t at_ = 0;      // after the last character examined
+    size_t element_ = 0; // start of the current element
+    size_t markup_ = 0;  // start of the current tag, comment or section
     bool in_markup_ = false;
-    char quote_ = 0;                // that began an attribute's value, while in one
-    std::vector<std::string> open_; // the elements around here, the top one first
+    char quote_ = 0;                // around the current attribute value, or 0
+    std::vector<std::string> open_; // the open elements, outermost first
     unsigned line_ = 1;
     bool complete_ = false;
     bool broken_ = false;

@@ -1,4 +1,4 @@
-// A call of a user, as his client knows it.
+// A user's call, as the client sees it.
 #pragma once
 
 #include "common/pbx/client/directory/name_lookup.h"
@@ -9,8 +9,8 @@ namespace tarv_os {
 
 class pbx_client_session;
 
-// Belongs to the session's calls, and ends with its leg. One that another leg takes over moves to
-// that.
+// Owned by the session's calls; ends with its leg. If another leg takes over the call, follows that
+// leg.
 class pbx_client_call final : public leg_watch, public pbx_pickup_req_info {
 public:
     MEM_CLASS(pbx_client_call, "pbx_client_call")
@@ -22,8 +22,8 @@ public:
     uint32_t id() const { return id_; }
     call_state state() const { return call_state_in(flags_); }
 
-    void unpark();                           // has it ring at the user's phones
-    void go_on_with(pbx_connector_api& leg); // which replaces the present one
+    void unpark();                           // makes it ring at the user's phones
+    void go_on_with(pbx_connector_api& leg); // when that replaces the present one
 
 private:
     void new_state(uint16_t flags) override;
@@ -36,13 +36,13 @@ private:
     pbx_client_session& session_;
     const uint32_t id_;
     uint16_t flags_ = 0;         // of the last state
-    uint32_t replaced_leg_ = 0;  // waits on when a phone declines to take its call over
-    std::string looked_up_;      // the number of a party without a name
-    std::string directory_name_; // that it has there
+    uint32_t replaced_leg_ = 0;  // parked leg, to return to if the phone declines
+    std::string looked_up_;      // number of a party without a name
+    std::string directory_name_; // name found for that number
     std::unique_ptr<name_lookup> lookup_;
-    text activity_; // of the far party, as its phone has said when it rang
+    text activity_; // sent by the remote phone when it rang
     text note_;
-    std::optional<std::string> rang_as_; // the number that this party has been shown with
+    std::optional<std::string> rang_as_; // number first shown for the current party
     std::unique_ptr<pbx_pickup_req> pickup_;
 };
 

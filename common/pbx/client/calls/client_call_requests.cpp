@@ -1,4 +1,4 @@
-// What a client asks to do with calls.
+// Client requests that control calls.
 #include "common/pbx/client/calls/client_calls.h"
 #include "common/pbx/client/calls/client_endpoints.h"
 #include "common/pbx/client/client_session.h"
@@ -26,7 +26,7 @@ void control_phone(pbx_connector_api& leg, remote_control what, char digit = 0) 
     leg.xmit_fty(fty_event_tarvelonics_remote_control{static_cast<uint16_t>(what), digit});
 }
 
-// For a request that does something with the leg of the call that it names.
+// Runs an action on the leg of the call that the request names.
 template <void (*Action)(pbx_connector_api&, const pbx_client_request&)>
 void client_leg_request(pbx_client_session& session, const pbx_client_request& request) {
     if (const pbx_client_call* call = session.calls().find(request.number("id")))
@@ -128,7 +128,7 @@ void call_unpark(pbx_client_session& session, const pbx_client_request& request)
         call->unpark();
 }
 
-// ---- What a phone is to show beside the call
+// ---- Video and collaboration displays on a phone
 
 template <const char* Xml>
 void tell_phone(pbx_client_session& session, const pbx_client_request& request) {
@@ -136,7 +136,7 @@ void tell_phone(pbx_client_session& session, const pbx_client_request& request) 
     if (const pbx_registration* phone = session.user().registrations().find_device(request["hw"]))
         phone->send(ras_event_tarvelonics_data{
             .reference = phone->reference(),
-            .data = packet(byte_view(Xml, strlen(Xml) + 1)), // with its closing zero
+            .data = packet(byte_view(Xml, strlen(Xml) + 1)), // with its terminating zero
             .cmd = show_command});
 }
 
@@ -144,7 +144,7 @@ constexpr char video_on[] = "<video active=\"true\"/>", video_off[] = "<video ac
                collab_on[] = "<collab active=\"true\"/>",
                collab_off[] = "<collab active=\"false\"/>";
 
-// ---- Displays, and who can be reached
+// ---- Displays of special objects, and lookups of parties
 
 void gui_add(pbx_client_session& session, const pbx_client_request& request) {
     session.endpoints().open_gui(party_record{request["number"], request["name"]}.party());

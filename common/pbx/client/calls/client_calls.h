@@ -1,10 +1,10 @@
-// What a client shows of its user's calls and does with them, and the map of this folder.
+// The user's calls, as a client shows and controls them, and the map of this folder.
 //
-//   client_call.h        one of his calls
-//   client_makecall.h    a call that his phone is made to place
-//   client_endpoints.h   what else he wants to see of others:
+//   client_call.h        one call
+//   client_makecall.h    a call that the user's phone places for the client
+//   client_endpoints.h   other information about parties:
 //   client_gui.h         the display of a special object
-//   client_ep_request.h  a question who a number or a name is, and how to reach him
+//   client_ep_request.h  a lookup of a number or name, with its presence
 #pragma once
 
 #include "common/pbx/client/calls/client_call.h"
@@ -18,15 +18,15 @@ public:
     explicit pbx_client_calls(pbx_client_session& session);
     ~pbx_client_calls();
 
-    void observe(); // from the login on; the present ones are shown at once
+    void observe(); // from login on; reports present calls at once
 
     size_t count() const { return calls_.size(); }
-    pbx_client_call* find(uint32_t id) const; // null for none
+    pbx_client_call* find(uint32_t id) const; // null if none
     pbx_client_call* connected_at(std::string_view device) const;
     void remove(const pbx_client_call& call);
 
-    // Has the device call somebody. One that isn't registered may be a mobile phone. Gives the leg
-    // to the device, or null when nothing could be placed.
+    // Makes the device call a party. An unregistered device may be a mobile phone. Returns the leg
+    // to the device, or null if no call could be placed.
     pbx_connector_api* initiate(std::string_view device, std::string_view number,
                                 std::string_view name);
 

@@ -1,5 +1,4 @@
-// What a client wants to see of others beside calls: the displays of special objects, and how
-// somebody can be reached.
+// A client's displays of special objects, and its lookups of parties.
 #pragma once
 
 #include "common/pbx/client/calls/client_ep_request.h"
@@ -14,11 +13,11 @@ public:
     explicit pbx_client_endpoints(pbx_client_session& session) : session_(session) {}
 
     void open_gui(const sig_party& target);
-    pbx_client_gui_session* find_gui(uint32_t id) const; // null for none
+    pbx_client_gui_session* find_gui(uint32_t id) const; // null if none
     void close_gui(uint32_t id) { guis_.erase(id); }
 
-    void ask(std::string number, std::string name); // in place of an earlier question
-    void end_request();                             // also from within it
+    void ask(std::string number, std::string name); // replaces an earlier lookup
+    void end_request();                             // may be called from within the lookup
 
 private:
     pbx_client_session& session_;

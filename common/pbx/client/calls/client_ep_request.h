@@ -1,4 +1,4 @@
-// A client's question who a number or a name is, and how he can be reached.
+// A client's lookup of a number or name: the party that has it, with its presence.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class pbx_client_session;
 
-// Leaves the session's calls with its answer, which may come before start() returns.
+// Ends when it has answered, possibly before start() returns.
 class pbx_client_ep_request final : public retirable, private serial, private pbx_presence_info {
 public:
     MEM_CLASS(pbx_client_ep_request, "pbx_client_ep_request")
@@ -18,7 +18,7 @@ public:
     ~pbx_client_ep_request() override;
 
     void start();
-    void abort(); // another question takes its place
+    void abort(); // another lookup replaces it
 
 private:
     struct dialogs final : pbx_dialog_info {
@@ -36,7 +36,7 @@ private:
     void presence_update(const std::vector<fty_event_presence_notify>& entries) override;
     void serial_timeout(context_t) override { complete(found_); }
 
-    xml_body_node name_target(xml_body_writer& element) const; // as it was asked for
+    xml_body_node name_target(xml_body_writer& element) const; // as requested
     void complete(bool found);
 
     pbx_client_session& session_;

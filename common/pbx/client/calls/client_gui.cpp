@@ -48,7 +48,7 @@ void pbx_client_gui_session::content(const packet& xml) {
     session_.queue_notification(update.to_packet());
 }
 
-// The object asks the client to call somebody: "call-initiate /number 20".
+// The object makes the client place a call: "call-initiate /number 20".
 void pbx_client_gui_session::command(std::string_view request_line) {
     constexpr size_t max_words = 5;
     std::string line(request_line);

@@ -13,7 +13,7 @@ public:
     pbx_client_gui_session(pbx_client_session& session, uint32_t id, const sig_party& target);
     ~pbx_client_gui_session();
 
-    void send(std::string_view command) const; // nothing while the object isn't there
+    void send(std::string_view command) const; // does nothing while the object is absent
 
 private:
     void state(const endpoint_addr& target, bool up) override;

@@ -1,5 +1,4 @@
-// Where those who chat can also meet: an audio conference, and a meeting at a provider of
-// application sharing.
+// The audio conference of a chat, and its meeting at a provider of application sharing.
 #pragma once
 
 #include "common/pbx/client/chat/client_audioconf.h"
@@ -9,14 +8,14 @@ namespace tarv_os {
 class appshare_meeting;
 class pbx_client_im_meeting;
 
-// Belongs to its chat.
+// Owned by its chat.
 class chat_places {
 public:
     class listener {
     public:
-        virtual void invite_all(std::string_view url) const = 0; // but the user
+        virtual void invite_all(std::string_view url) const = 0; // all but the user
         virtual void show_text(std::string_view sender, std::string_view text,
-                               const char* direction) const = 0; // to him
+                               const char* direction) const = 0; // to the user
 
     protected:
         ~listener() = default;
@@ -27,17 +26,17 @@ public:
 
     void open_conference(const std::string& hw, size_t seats);
     void meet();
-    std::vector<std::string> urls() const; // for one who joins the chat
+    std::vector<std::string> urls() const; // for a party that joins the chat
     void close();
 
-    // ---- What the two tell
+    // ---- Events of the conference and the meeting
 
     void conference_connected(const party_number& number);
     void meeting_created();
     void meeting_failed(const text& error);
 
 private:
-    const appshare_meeting* meeting_urls() const; // null unless it has both
+    const appshare_meeting* meeting_urls() const; // null unless both are known
     void report() const;
     void remove_meeting();
 

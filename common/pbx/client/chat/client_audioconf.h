@@ -1,5 +1,4 @@
-// The call from one of the user's phones into a conference room, by which a chat gets a telephone
-// number.
+// The call from a user's phone to a conference room, whose number the chat then offers.
 #pragma once
 
 #include "common/pbx/client/leg_watch.h"
@@ -11,7 +10,7 @@ namespace tarv_os {
 class chat_places;
 class pbx_client_session;
 
-// Follows the call until it is connected. Belongs to its chat.
+// Follows the call until it is connected. Owned by its chat.
 class client_audioconf final : private pbx_connector_info, private leg_watch {
 public:
     client_audioconf(pbx_client_session& session, chat_places& places)
@@ -24,7 +23,7 @@ public:
 private:
     enum class state : uint8_t {
         idle,
-        ordered, // the PBX calls the phone, which is to call the room
+        ordered, // the PBX calls the phone, which then calls the room
         dialled,
     };
 

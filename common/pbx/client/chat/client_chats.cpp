@@ -64,7 +64,7 @@ void run(chat* in, chat_operation operation, request asked) {
         (in->*operation)(asked);
 }
 
-// The chat is named by "id", or by "im" where "id" names one who takes part.
+// "id" selects the chat; or "im" does, if "id" selects a party in it.
 template <chat_operation Operation>
 void in_chat(pbx_client_session& session, request asked) {
     run(session.chats().find(asked.number("id")), Operation, asked);

@@ -1,9 +1,9 @@
 // The chats of a client, and the map of this folder.
 //
 //   client_im_session.h  one chat, of which the client is the hub
-//   client_im_call.h     one who takes part in it
-//   chat_places.h        where they can meet as well
-//   client_audioconf.h   the call by which it becomes a conference, too
+//   client_im_call.h     one party in a chat
+//   chat_places.h        its conference and its meeting
+//   client_audioconf.h   the call to the conference room
 //   client_im_meeting.h  its meeting at a provider of application sharing
 #pragma once
 
@@ -23,12 +23,12 @@ public:
     explicit pbx_client_chats(pbx_client_session& session);
     ~pbx_client_chats();
 
-    void observe(); // takes the chats that others open
+    void observe(); // receives chats that others open
     void set_status(std::string_view name);
 
     pbx_client_im_session& add(std::string_view pseudo = {});
     size_t count() const { return chats_.size(); }
-    pbx_client_im_session* find(uint32_t id) const; // null for none
+    pbx_client_im_session* find(uint32_t id) const; // null if none
     void end(pbx_client_im_session& chat);
 
 private:

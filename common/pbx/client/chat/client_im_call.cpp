@@ -26,7 +26,7 @@ void pbx_client_im_call::accept() {
         leg_->accept(*this);
 }
 
-// Who doesn't take a call that is offered to him rejects it.
+// Leaving a chat that was offered but not accepted rejects it.
 cause_ie pbx_client_im_call::own_cause() const {
     const bool rejects = direction_ == direction::incoming && state_ == im_state::alerting;
     return rejects ? cause_ie::of(cause_call_rejected) : cause_ie();

@@ -1,4 +1,4 @@
-// One who takes part in a chat.
+// A party in a chat.
 #pragma once
 
 #include "common/os/retire.h"
@@ -8,7 +8,7 @@ namespace tarv_os {
 
 class pbx_client_im_session;
 
-// Belongs to its chat.
+// Owned by its chat.
 class pbx_client_im_call final : public retirable, private pbx_im_session_ep {
 public:
     MEM_CLASS(pbx_client_im_call, "pbx_client_im_call")
@@ -16,20 +16,20 @@ public:
 
     explicit pbx_client_im_call(direction from) : direction_(from) {}
 
-    void join(pbx_client_im_session& chat, uint32_t id); // before all else, and when he changes it
+    void join(pbx_client_im_session& chat, uint32_t id); // call first, and when it changes the chat
 
     uint32_t id() const { return id_; }
     direction from() const { return direction_; }
     im_state state() const { return state_; }
     const endpoint_addr& remote() const { return remote_; }
-    uint8_t cause() const { return cause_; } // of its end
+    uint8_t cause() const { return cause_; } // why it ended
 
-    // False when he can't be reached.
+    // False if the party can't be reached.
     bool call(pbx_user& user, const sig_party& target);
     void take(pbx_im_session& offered);
     void accept();
-    void clear(); // and tells the chat
-    void leave(); // without a word to the chat
+    void clear(); // also notifies the chat
+    void leave(); // without notifying the chat
     void send(fty_event_im_message message) const;
 
 private:

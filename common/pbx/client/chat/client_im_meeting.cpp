@@ -45,7 +45,7 @@ void pbx_client_im_meeting::remove() {
         delete_meeting();
 }
 
-// A provider takes nothing more once it has been told to close.
+// A provider accepts no more requests after the close.
 void pbx_client_im_meeting::delete_meeting() {
     if (meeting_)
         send(*provider_, appshare_event_delete{.meeting = std::move(meeting_)});

@@ -9,7 +9,8 @@ namespace tarv_os {
 class pbx_client;
 class chat_places;
 
-// Belongs to the client module, since it may have to be deleted when its chat has ended.
+// Owned by the client module, since it may still have to delete the meeting after the chat has
+// ended.
 class pbx_client_im_meeting final : public serial {
 public:
     MEM_CLASS(pbx_client_im_meeting, "pbx_client_im_meeting")
@@ -17,8 +18,8 @@ public:
     ~pbx_client_im_meeting() override;
 
     void create(text name, text owner);
-    const appshare_meeting* urls() const { return meeting_.get(); } // null for none yet
-    void remove(); // it is nobody's from now on, and ends by itself
+    const appshare_meeting* urls() const { return meeting_.get(); } // null if none yet
+    void remove(); // detaches it from its chat; it then ends automatically
 
 private:
     void serial_event(serial* sender, event& e) override;

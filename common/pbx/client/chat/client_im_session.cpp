@@ -18,7 +18,7 @@ const std::string& pbx_client_im_session::own_name() const {
     return session_.user().display_name();
 }
 
-// ---- Its life
+// ---- Start, end and state
 
 void pbx_client_im_session::show(std::string_view pseudo) const {
     xml_body_writer notice(xml_declaration::none, "add-im");
@@ -55,7 +55,7 @@ void pbx_client_im_session::report_state() const {
     session_.queue_notification(notice.to_packet());
 }
 
-// ---- Who takes part
+// ---- Parties
 
 pbx_client_im_call* pbx_client_im_session::find(uint32_t id) const {
     const auto found = parties_.find(id);
@@ -117,7 +117,7 @@ void pbx_client_im_session::invite(request asked) {
         add(std::make_unique<party>(im_direction::outgoing), asked["number"], asked["name"]);
     if (invited.call(session_.user(), session_.phone().party(asked["number"], asked["name"])))
         return greet(invited);
-    if (invited.retired()) // he has declined at once
+    if (invited.retired()) // the party has declined at once
         return;
     remove(invited);
     if (parties_.empty())
@@ -149,7 +149,7 @@ void pbx_client_im_session::adopt(party_ptr moved) {
     const im_state before = moved->state();
     party& joined = add(std::move(moved), {}, {});
     joined.accept();
-    if (joined.state() == before && before != im_state::down) // nothing has been told of him here
+    if (joined.state() == before && before != im_state::down) // not reported in this chat yet
         state_changed(joined);
     greet(joined);
 }
@@ -181,7 +181,7 @@ void pbx_client_im_session::state_changed(party& changed) {
         &changed);
 }
 
-// ---- Who else takes part, as each of them is told
+// ---- The list of other participants, for each party
 
 static bool is_connected_other(const pbx_client_im_call& other, const pbx_client_im_call& than) {
     return &other != &than && other.state() == im_state::connected;
@@ -290,7 +290,7 @@ void pbx_client_im_session::receive(const party& from, const fty_event_im_messag
             .add_xml(sound_xml(message.participants));
         session_.queue_notification(notice.to_packet());
     }
-    // What he passes on for others goes no further.
+    // Forward only the party's own messages, not those it has forwarded for others.
     const endpoint_addr& remote = from.remote();
     if (sender != own_name() &&
         (remote.dn == sender || remote.cn == sender || is_signed_by_address(message, remote)))

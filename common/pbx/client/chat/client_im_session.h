@@ -1,5 +1,5 @@
-// A chat of a client with one or more others. The client is its hub: what one of them sends goes on
-// to the rest.
+// A client's chat with one or more parties. The client is the hub: it forwards what one party sends
+// to the others.
 #pragma once
 
 #include "common/pbx/client/chat/chat_places.h"
@@ -12,7 +12,7 @@ namespace tarv_os {
 class pbx_client_chats;
 class pbx_client_request;
 
-// Ends when the last who takes part leaves.
+// Ends when the last party leaves.
 class pbx_client_im_session final : public retirable, private chat_places::listener {
 public:
     MEM_CLASS(pbx_client_im_session, "pbx_client_im_session")
@@ -22,9 +22,9 @@ public:
     uint32_t id() const { return id_; }
     void show(std::string_view pseudo) const; // its first notification
     void take(pbx_im_session& offered);
-    void close(); // for the chats, which then delete it
+    void close(); // called by pbx_client_chats, which then deletes it
 
-    // ---- What the client asks
+    // ---- Client requests
 
     using request = const pbx_client_request&;
     void set_subject(request asked);
@@ -37,7 +37,7 @@ public:
     void clear(request asked);
     void move_to_other(request asked);
 
-    // ---- What its parts tell
+    // ---- Events from parties
 
     void state_changed(pbx_client_im_call& party);
     void receive(const pbx_client_im_call& from, const fty_event_im_message& message);
@@ -46,18 +46,18 @@ private:
     using party = pbx_client_im_call;
     using party_ptr = std::unique_ptr<party>;
 
-    party* find(uint32_t id) const; // null for none
+    party* find(uint32_t id) const; // null if none
     party& add(party_ptr added, std::string_view number, std::string_view name);
     party_ptr take_out(party& leaving, uint8_t cause = 0);
     void remove(party& leaving, uint8_t cause = 0);
     void adopt(party_ptr moved);
 
-    // All but one, each if it is still there at its turn.
+    // Visits all but one. Parties may leave meanwhile.
     template <class Visit>
     void each(Visit visit, const party* except = nullptr) const;
     void send_to_all(const fty_event_im_message& message, const party* except = nullptr) const;
     void greet(party& joined) const;
-    bool has_others(const party& than) const; // who are connected
+    bool has_others(const party& than) const; // others that are connected
     void send_others(party& to) const;
 
     void follow_state();
@@ -73,7 +73,7 @@ private:
     const uint32_t id_;
     std::map<uint32_t, party_ptr> parties_;
     uint32_t next_party_ = 0;
-    bool up_ = false; // somebody is connected
+    bool up_ = false; // a party is connected
     bool closing_ = false;
     std::string subject_;
     chat_places places_;

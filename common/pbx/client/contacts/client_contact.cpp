@@ -45,7 +45,7 @@ void pbx_client_contact::report(const char* element) const {
     session_.queue_notification(update.to_packet());
 }
 
-// ---- Whom it names
+// ---- Monitoring the party
 
 void pbx_client_contact::start() {
     const bool internal = record_.ext == contact_record::external::no;
@@ -89,7 +89,7 @@ void pbx_client_contact::monitor_state(const endpoint_addr& target, bool up, uin
     session_.queue_notification(update.to_packet());
 }
 
-// ---- His presence
+// ---- Presence
 
 void pbx_client_contact::presence_flags(uint32_t rights) {
     const auto has_changed = [&](uint32_t right, bool has_value) {

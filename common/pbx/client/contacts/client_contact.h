@@ -1,5 +1,4 @@
-// An entry of the selected profile, as a client sees it: with the state and the presence of whom it
-// names.
+// A contact of the selected profile, with its state and presence.
 #pragma once
 
 #include "common/pbx/client/contacts/client_contact_calls.h"
@@ -7,7 +6,7 @@
 
 namespace tarv_os {
 
-// Belongs to pbx_client_contacts.
+// Owned by pbx_client_contacts.
 class pbx_client_contact final : private pbx_presence_info {
 public:
     MEM_CLASS(pbx_client_contact, "pbx_client_contact")
@@ -19,7 +18,7 @@ public:
     client_contact_calls& calls() { return calls_; }
 
 private:
-    // Under which rights each is shown: online, activity and note.
+    // Shown under the rights `online` (both statuses), `activity` and `note`.
     struct presence_texts {
         text phone_status, im_status;
         text activity;

@@ -13,7 +13,7 @@ namespace tarv_os {
 
 // ---- One call
 
-// Belongs to client_contact_calls, and ends before its leg is gone.
+// Owned by client_contact_calls; deleted before its leg.
 class pbx_client_contact_call final : private leg_watch, private pbx_pickup_req_info {
 public:
     MEM_CLASS(pbx_client_contact_call, "pbx_client_contact_call")
@@ -24,19 +24,19 @@ public:
 
     void show(pbx_connector_api& leg, bool to_endpoint);
     uint32_t id() const { return id_; }
-    std::unique_ptr<pbx_pickup_req> pick_up(); // null when the call is over
+    std::unique_ptr<pbx_pickup_req> pick_up(); // null if the call is over
     void await(std::unique_ptr<pbx_pickup_req> pickup) { pickup_ = std::move(pickup); }
 
 private:
     xml_body_node name_in(xml_body_writer& update) const;
     void new_state(uint16_t flags) override;
-    void leg_ended() override {} // client_contact_calls hears of it too
+    void leg_ended() override {} // client_contact_calls is notified too
     void pickup_result(bool ok) override;
 
     pbx_client_session& session_;
     const uint16_t contact_;
     const uint32_t id_;
-    const uint32_t& rights_; // of the user, as they are now
+    const uint32_t& rights_; // the user's current rights
     std::unique_ptr<pbx_pickup_req> pickup_;
 };
 
@@ -91,7 +91,7 @@ void pbx_client_contact_call::pickup_result(bool ok) {
     watch(ok ? "PICKUP_OK" : "PICKUP_FAILED");
 }
 
-// ---- All of a contact
+// ---- All calls of a contact
 
 client_contact_calls::client_contact_calls(pbx_client_session& session, uint16_t contact)
     : session_(session), contact_(contact) {}
@@ -137,7 +137,7 @@ void client_contact_calls::pick_up(uint32_t id) {
     if (call == calls_.end())
         return;
     std::unique_ptr<pbx_pickup_req> pickup = call->second->pick_up();
-    if (const auto still = find(); still != calls_.end()) // it may have ended the call already
+    if (const auto still = find(); still != calls_.end()) // the pickup may have ended the call
         still->second->await(std::move(pickup));
 }
 

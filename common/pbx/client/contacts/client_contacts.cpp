@@ -110,7 +110,7 @@ void pbx_client_contacts::contacts_full(bool full) {
     session_.queue_notification(update.to_packet());
 }
 
-// ---- His own presence
+// ---- The user's own presence
 
 using presence_entry = fty_event_presence_notify;
 
@@ -185,7 +185,7 @@ void select_client_profile(pbx_client_session& session, const pbx_client_request
         session.contacts().select(profile);
 }
 
-// None when it lacks what its type needs.
+// None if an argument that its type needs is missing.
 std::optional<contact_record> requested_contact(const pbx_client_request& request) {
     using external = contact_record::external;
     contact_record contact{.id = entry_id(request.number("id")),

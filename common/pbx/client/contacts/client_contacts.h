@@ -1,4 +1,4 @@
-// The user's profiles, the contacts of the one that is selected, and his own presence.
+// The user's profiles, the contacts of the selected profile, and the user's own presence.
 #pragma once
 
 #include "common/pbx/client/contacts/client_contact.h"
@@ -10,12 +10,12 @@ public:
     explicit pbx_client_contacts(pbx_client_session& session);
     ~pbx_client_contacts();
 
-    void report(uint32_t profile); // selects that one, or else his first
+    void report(uint32_t profile); // selects that profile, or else the first
     void observe();
 
-    uint16_t profile() const { return profile_; } // 0 when he has none
+    uint16_t profile() const { return profile_; } // 0 if there is none
     void select(uint16_t profile);
-    pbx_client_contact* find(uint16_t contact) const; // null for none
+    pbx_client_contact* find(uint16_t contact) const; // null if none
     void set_presence(const std::string& activity, const std::string& note);
 
 private:
@@ -38,7 +38,7 @@ private:
     uint16_t profile_ = 0;
     std::list<std::unique_ptr<pbx_client_contact>> contacts_; // in the order of the profile
     bool full_ = false;
-    bool has_im_presence_ = false; // an activity or a note for his chats
+    bool has_im_presence_ = false; // activity or note set for chats
     monitor_handle own_presence_;
 };
 

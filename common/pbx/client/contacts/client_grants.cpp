@@ -1,4 +1,4 @@
-// Who may see how much of the user: the requests by which a client shows and changes his grants.
+// Requests that show and change the user's grants: who may see how much of the user.
 #include "common/lib/document/xml_body.h"
 #include "common/pbx/admin/object_change.h"
 #include "common/pbx/client/client_options.h"
@@ -15,16 +15,16 @@ namespace {
 
 using grant_list = std::vector<allow_record>;
 
-// What a client calls "dialog" shows that the user is on the phone, not his calls.
+// A client's "dialog" only grants seeing that the user is on the phone, not the individual calls.
 constexpr std::pair<const char*, uint32_t> grant_rights[] = {
     {"online", pbx_right::online}, {"presence", pbx_right::activity},
     {"note", pbx_right::note},     {"dialog", pbx_right::on_the_phone | pbx_right::dialog},
     {"ids", pbx_right::ids},
 };
 
-// ---- As a client shows them
+// ---- Showing grants
 
-enum class grant_source : uint8_t { own, of_template, by_group }; // he can change only the first
+enum class grant_source : uint8_t { own, of_template, by_group }; // only `own` can be changed
 
 void add_grant(xml_body_writer& result, const allow_record& grant, grant_source source) {
     const xml_body_node allow = result.root().add("allow");
@@ -55,7 +55,7 @@ void show_grants(pbx_client_session& session, const pbx_client_request&) {
     session.queue_notification(result.to_packet());
 }
 
-// ---- As it sets them
+// ---- Changing grants
 
 bool take_grant_option(allow_record& grant, const client_option& option) {
     if (option.name == "name")
@@ -71,7 +71,7 @@ bool take_grant_option(allow_record& grant, const client_option& option) {
     return true;
 }
 
-// "/allow /name anna /online true /allow.end"; none unless the whole list is sound.
+// Reads "/allow /name anna /online true /allow.end". None if an option is unknown or out of place.
 std::optional<grant_list> read_grants(const std::string& list) {
     grant_list grants;
     std::optional<allow_record> open;
@@ -89,8 +89,8 @@ std::optional<grant_list> read_grants(const std::string& list) {
     return grants;
 }
 
-// The switches for group, online, activity, note, being on the phone, and parties. Older clients
-// have one for activity and note.
+// One digit each, 0 or 1, for group, online, activity, note, on the phone, and parties. Older
+// clients send one digit for both activity and note.
 std::optional<allow_record> read_short_grant(const std::string& name, std::string switches) {
     constexpr uint32_t rights[] = {pbx_right::online, pbx_right::activity, pbx_right::note,
                                    pbx_right::on_the_phone, pbx_right::ids};
@@ -106,7 +106,7 @@ std::optional<allow_record> read_short_grant(const std::string& name, std::strin
     return grant;
 }
 
-// "/a anna /f 011111"
+// Reads "/a anna /f 011111".
 std::optional<grant_list> read_short_grants(const std::string& list) {
     grant_list grants;
     std::optional<std::string> name;

@@ -53,7 +53,7 @@ pbx_client_ldap* pbx_client_searches::create_external(pbx_client_ldap_user& user
 void pbx_client_searches::search(const pbx_client_request& request) {
     constexpr size_t max_text = 127;
     std::string text = ldap_filter_escape_keep_wildcards(request["filter"]);
-    if (text.size() > max_text) // a part of it would find something else
+    if (text.size() > max_text) // a truncated text would find something else
         text.clear();
     wanted_ = {.query = {.by = request.is("mode", "any") ? directory_query::field::any
                                                          : directory_query::field::names,
@@ -107,7 +107,7 @@ void pbx_client_searches::search_closed(pbx_client_ldap& closed) {
     finish_if_idle();
 }
 
-// A number that counts from the top of the nodes, as it is dialled at the user's.
+// Converts a number as dialled in the root node to the number to dial from the user's node.
 std::string pbx_client_searches::dialled_from_user(const std::string& number) const {
     constexpr int max_depth = 8;
     const pbx_location& own = session_.user().node();
@@ -119,7 +119,7 @@ std::string pbx_client_searches::dialled_from_user(const std::string& number) co
     return std::string(dialled.digits());
 }
 
-// Who is in both directories is shown once.
+// Merges entries that are in both directories.
 void pbx_client_searches::add(pbx_client_directory_entry entry) {
     for (auto& each : entry.numbers)
         if (each.from_root)

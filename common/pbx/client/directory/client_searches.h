@@ -1,4 +1,4 @@
-// The searches of a client in the directories of its user, and what they find.
+// A client's directory searches, and their results.
 #pragma once
 
 #include "common/pbx/client/directory/pbx_client_ldap.h"
@@ -10,7 +10,8 @@ namespace tarv_os {
 class pbx_client_request;
 class pbx_client_session;
 
-// One search runs at a time, in both directories at once. Of those that wait the last one counts.
+// One search runs at a time, in both directories in parallel. Of the requests that arrive
+// meanwhile, only the latest is run.
 class pbx_client_searches final : pbx_client_ldap_user {
 public:
     explicit pbx_client_searches(pbx_client_session& session);
@@ -18,13 +19,13 @@ public:
 
     void search(const pbx_client_request& request); // "dirsearch-result" follows
 
-    // For whoever looks up a name by its number, such as a call: a search in the external
-    // directory, to be released by its user. Null without that directory.
+    // A search in the external directory, such as for the name of a caller. Its user must release
+    // it. Null without that directory.
     pbx_client_ldap* create_external(pbx_client_ldap_user& user) const;
 
 private:
     struct side {
-        std::unique_ptr<const pbx_client_ldap_config> config; // none: he has no such directory
+        std::unique_ptr<const pbx_client_ldap_config> config; // none: no such directory
         serial_ptr<pbx_client_ldap> search;
         bool busy = false;
     };

@@ -36,7 +36,7 @@ void name_lookup::release() {
 
 void name_lookup::search_result(pbx_client_ldap&, std::vector<pbx_client_directory_entry> found) {
     release();
-    const auto tell = std::exchange(tell_, nullptr); // which may delete this
+    const auto tell = std::exchange(tell_, nullptr); // the call may delete this object
     for (const pbx_client_directory_entry& entry : found)
         for (const auto& number : entry.numbers)
             if (std::ranges::count(forms_, number.number))

@@ -1,4 +1,4 @@
-// The name of who has a number, from the external directory of a client's user.
+// Finds the name for a number in the external directory of a client's user.
 #pragma once
 
 #include "common/pbx/client/directory/pbx_client_ldap.h"
@@ -9,10 +9,10 @@ namespace tarv_os {
 
 class pbx_client_session;
 
-// Belongs to who asks; it may be deleted by what it tells.
+// Owned by the requester, which may delete it from within the callback.
 class name_lookup final : pbx_client_ldap_user {
 public:
-    // A number as it was received. Nothing comes when nobody is found.
+    // `number` is as received. Without a match `tell` isn't called.
     name_lookup(const pbx_client_session& session, const std::string& number,
                 std::function<void(const std::string& name)> tell);
     ~name_lookup();
@@ -24,7 +24,7 @@ private:
     void search_closed(pbx_client_ldap&) override { search_ = nullptr; }
 
     std::function<void(const std::string& name)> tell_;
-    std::vector<std::string> forms_; // that a directory may have of the number
+    std::vector<std::string> forms_; // forms of the number in the directory
     serial_ptr<pbx_client_ldap> search_;
 };
 

@@ -1,4 +1,4 @@
-// A search of a client in one directory, over a connection of its own.
+// A client's search in one directory, over its own connection.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -24,19 +24,19 @@ protected:
     ~pbx_client_ldap_user() = default;
 };
 
-// Belongs to the pbx_client, and ends some time after its release.
+// Owned by the pbx_client; ends some time after release().
 class pbx_client_ldap final : public serial {
 public:
     MEM_CLASS(pbx_client_ldap, "pbx_client_ldap")
 
-    // Null when no module reaches the directory. User and configuration live until the release.
+    // Null if no module can reach the directory. User and configuration must live until release().
     static pbx_client_ldap* create(pbx_client& client, const pbx_client_ldap_config& config,
                                    pbx_client_ldap_user& user);
     pbx_client_ldap(pbx_client& client, ldapapi& directory, const pbx_client_ldap_config& config,
                     pbx_client_ldap_user& user);
     ~pbx_client_ldap() override;
 
-    // One at a time. The result may come before this returns.
+    // Only one search at a time. The result may arrive before this returns.
     void start(directory_query query);
     void release();
 

@@ -94,7 +94,7 @@ static std::string begins(std::string_view attribute, std::string_view value) {
     return attribute.empty() ? "" : lib_string("(%s=%s*)", attribute, value);
 }
 
-// The last word keeps the rest of the text. There is none in nothing but blanks.
+// The last word gets the rest of the text. A blank text has no words.
 static std::vector<std::string_view> words_of(std::string_view text, size_t max) {
     std::vector<std::string_view> words;
     if (str::trim(text).empty())
@@ -163,7 +163,7 @@ std::string pbx_client_ldap_config::filter(const directory_query& query) const {
 
 // ---- Answers
 
-// Of several values the last one counts.
+// Returns the last of several values.
 static std::string value_of(const ldap_entry& entry, std::string_view attribute) {
     std::vector<std::string> values = entry.values(attribute);
     return values.empty() ? "" : std::move(values.back());

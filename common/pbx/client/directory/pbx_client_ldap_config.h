@@ -1,4 +1,4 @@
-// A directory that a user's client searches: how to reach it, what to ask, and what answers mean.
+// A directory that clients search: its address, the filters for searches, and how to read entries.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -16,12 +16,12 @@ struct phone_ldap_config;
 
 enum class directory_kind : uint8_t { internal, external };
 
-// What to look for. '*' stands for any characters; all others that mean something in a filter must
-// be escaped.
+// A search text. '*' matches any characters; others that are special in LDAP filters must be
+// escaped.
 struct directory_query {
     enum class field : uint8_t {
-        names, // the first word begins the first attribute of the name, and so on
-        any,   // each of up to three words begins a part of the name, or is a number or address
+        names, // word 1 is the start of name attribute 1, and so on
+        any,   // each of up to 3 words is the start of a name attribute, a number or an address
         number,
     };
     field by = field::names;
@@ -34,7 +34,7 @@ struct pbx_client_directory_entry {
         directory_kind from = directory_kind::internal;
         std::string description;
         std::string number;
-        bool from_root = false; // it counts in the root node, not where the user is
+        bool from_root = false; // as dialled in the root node
         std::string name;
     };
     static constexpr size_t max_text = 127;
@@ -46,14 +46,14 @@ struct pbx_client_directory_entry {
 
 struct pbx_client_ldap_config {
     MEM_CLASS(pbx_client_ldap_config, "pbx_client_ldap_config")
-    // Without a server's address the internal one is that of the device, in which `pbx_name` names
-    // the entries of this PBX.
+    // Without a server address the internal directory is the device's own, in which `pbx_name`
+    // selects this PBX's entries.
     pbx_client_ldap_config(directory_kind kind, const phone_ldap_config& settings,
                            std::string_view pbx_name);
 
-    std::string filter(const directory_query& query) const; // empty when there is nothing to find
-    std::vector<std::string> attributes() const;            // to ask for
-    pbx_client_directory_entry read(const ldap_entry& entry) const; // without a key it has no name
+    std::string filter(const directory_query& query) const;         // empty if nothing can match
+    std::vector<std::string> attributes() const;                    // to request
+    pbx_client_directory_entry read(const ldap_entry& entry) const; // no name: empty key
 
     const directory_kind kind;
     bool on_server = false;
@@ -69,11 +69,11 @@ struct pbx_client_ldap_config {
     std::vector<std::string> names;
     struct number_attribute {
         std::string name;
-        std::string type; // of the number, as it is shown: "M"
+        std::string type; // label shown for the number: "M"
     };
     std::vector<number_attribute> numbers;
     std::string mail;
-    std::vector<std::vector<std::string>> details; // by the lines on which they are shown
+    std::vector<std::vector<std::string>> details; // attributes of each line
 
 private:
     void read_names(std::string_view list);

@@ -55,12 +55,12 @@ namespace {
 
 // ---- Diversions without conditions
 
-// As it was written last, which may not be in force yet.
+// As last written, which may not be in force yet.
 const std::string& latest_own_phone(const pbx_client_session& session) {
     return session.pbx().store().latest(session.user()).phone;
 }
 
-// With him is stored only what he doesn't inherit anyway.
+// Stores only what differs from the inherited configuration.
 void store_preset(pbx_client_session& session, size_t index, const party_record& target) {
     const phone_user_config inherited = session.phone().inherited();
     phone_user_config phone = inherited;
@@ -86,7 +86,7 @@ void update_preset(pbx_client_session& session, const pbx_client_request& reques
 }
 
 void activate(pbx_client_session& session, size_t index, const party_record& target) {
-    if (const sig_party party = target.party(); !party.empty()) // it may have been no number
+    if (const sig_party party = target.party(); !party.empty()) // the target may be invalid
         set_forward(session.user(), diversion_kinds[index].second, party);
 }
 
@@ -121,7 +121,7 @@ void show_diversions(pbx_client_session& session, const pbx_client_request&) {
     session.queue_notification(result.to_packet());
 }
 
-// A rule as it is read: what its words mean is decided at its end.
+// A rule while it is read. Its values are checked at the end.
 struct diversion_draft {
     std::string type, condition, inverted;
     party_record target;
@@ -164,8 +164,8 @@ struct source_draft {
     }
 };
 
-// "/cd /type cfu /number 20 /src-type do /src /ext true /src.end /cd.end"; none unless the whole
-// list is sound.
+// Reads "/cd /type cfu /number 20 /src-type do /src /ext true /src.end /cd.end". None if an option
+// is unknown or out of place.
 class diversion_reader {
 public:
     std::optional<std::vector<diversion_record>> read(const std::string& list) {

@@ -19,7 +19,7 @@ namespace {
 constexpr const char* call_list_label = "call-list";
 constexpr const char* reporting_realm = "reporting";
 
-// As the option "reporting-type" counts.
+// Values of the option "reporting-type".
 enum class reporting_server : uint32_t {
     off,
     in_the_device,
@@ -55,7 +55,7 @@ std::string reporting_host(pbx_api& pbx, reporting_server server) {
     return ip_addr_is_unspecified(host) ? "" : lib_string("%#a", host);
 }
 
-// What the application can work out too, from what it knows of the user.
+// A digest that the reporting application can compute, too.
 std::array<uint8_t, sha1::size> reporting_proof(const reporting_account& account,
                                                 const pbx_user& user,
                                                 const std::string& challenge) {

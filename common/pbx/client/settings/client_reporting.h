@@ -5,6 +5,6 @@ namespace tarv_os {
 
 class pbx_client_session;
 
-void report_reporting(pbx_client_session& session); // at a login, where there is one
+void report_reporting(pbx_client_session& session); // at login, if configured
 
 } // namespace tarv_os

@@ -141,7 +141,7 @@ void pbx_client_settings::report_change(std::string& last, xml_body_writer& upda
     last = now;
 }
 
-// ---- Who watches him without rights
+// ---- Watchers without rights
 
 void pbx_client_settings::unallowed_changed() {
     const std::vector<watcher_identity> watchers = session_.user().watchers().unallowed();

@@ -1,7 +1,7 @@
-// The settings of a user that his client shows, and the map of this folder.
+// The user's settings that a client shows, and the map of this folder.
 //
-//   client_diversions.cpp  to whom his calls are diverted
-//   client_reporting.cpp   his access to the reporting application
+//   client_diversions.cpp  call diversions
+//   client_reporting.cpp   access to the reporting application
 #pragma once
 
 #include "common/pbx/pbx_observers.h"
@@ -17,10 +17,10 @@ class pbx_client_settings final : private pbx_registration_info, private pbx_use
 public:
     explicit pbx_client_settings(pbx_client_session& session) : session_(session) {}
 
-    // At a login, before and behind his contacts.
+    // Called at login, before and after the contacts are reported.
     void report_site();
     void report_user();
-    void observe(); // the registrations are shown at once
+    void observe(); // reports present registrations at once
 
 private:
     void reg_added(pbx_registration& registration) override;
@@ -32,13 +32,14 @@ private:
     void report_devices() const;
     void report_forwarding();
     void report_mobility();
-    // If it differs from the last; the first is sent if it says something.
+    // Sends the update if it differs from the last. The first one is sent only if it says
+    // something.
     void report_change(std::string& last, xml_body_writer& update, bool says_something) const;
 
     pbx_client_session& session_;
-    std::string forwarding_; // the last elements that were made of these
+    std::string forwarding_; // last updates, to detect changes
     std::string mobility_;
-    std::string unallowed_; // the name that was shown last
+    std::string unallowed_; // name shown last
 };
 
 } // namespace tarv_os
