@@ -1,4 +1,4 @@
-// What the codes do that a user dials.
+// Executes the codes that a user dials.
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
 #include "common/voip/fty_event.h"
@@ -18,7 +18,7 @@ static party_number number_parameter(const feature_match& code, size_t n) {
     return {party_number::unknown, code.parameter(n).substr(0, max_digits)};
 }
 
-// The keys 0 to 9, * and # choose the first twelve.
+// The key chooses an entry of the list: 0 to 9, * and # stand for the first twelve.
 static std::string chosen_entry(const std::string& list, char key) {
     const size_t place = std::string_view("0123456789*#").find(key);
     const size_t index = place == std::string_view::npos ? 0 : place;
@@ -82,7 +82,7 @@ static bool press_softkey(const feature_user& user, const feature_match& code) {
     return true;
 }
 
-// ---- Each code
+// ---- Codes
 
 static void change_forwarding(dtmffty_ep& of, dtmffty_call& call, const feature_match& code,
                               forwarding when, bool on) {
@@ -170,7 +170,7 @@ bool dtmffty_ep::execute(dtmffty_call& call, const party_number& dialled) {
     }
     call.to_user(sig_event_setup_ack{.media = {.command = channels_command::select}});
     run_code(*this, call, *code);
-    return code->which != feature::mwi0; // that call goes on to the mailbox
+    return code->which != feature::mwi0; // then the call continues to the mailbox
 }
 
 } // namespace tarv_os

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// ---- Life
+// ---- Construction
 
 dtmffty_call::dtmffty_call(dtmffty_ep& endpoint, uint16_t level)
     : serial(endpoint.user().cfg.owner(), "DTMFFTY-CALL", level),
@@ -30,7 +30,7 @@ void dtmffty_call::end() {
     else if (asking && state_ == purpose::being_parked)
         asking->disconnect_user(cause_ie::of(cause_normal), feature_signal::confirm, display_);
     else if (asking && asking->state_ == purpose::interception)
-        asking->end(); // it only waits to tell this call the result
+        asking->end(); // it only waited to report the result to this call
 
     list_element::remove();
     if (dtmffty_ep* const owner = std::exchange(endpoint_, nullptr))
@@ -48,7 +48,7 @@ void dtmffty_call::unlink() {
         other->partner_ = {};
 }
 
-// ---- What the engine does with it
+// ---- Requests
 
 void dtmffty_call::trace_request(const char* label) const {
     if (endpoint_)
@@ -191,7 +191,7 @@ void dtmffty_call::incoming_call(sig_event_setup setup) {
         no_reply_.start(no_reply_time);
 }
 
-// The call that the user has asked for takes the place of the one on which he dialled the code.
+// The call that the user picks up replaces the one on which the code was dialled.
 bool dtmffty_call::take_pickup(const sig_event_setup& setup, const std::vector<event>& facilities) {
     const list<dtmffty_call>& calls = endpoint_->user().calls;
     const auto request = std::ranges::find_if(calls, [](const dtmffty_call& call) {
@@ -213,7 +213,7 @@ bool dtmffty_call::take_pickup(const sig_event_setup& setup, const std::vector<e
     return true;
 }
 
-// True when it is forwarded or refused.
+// True if the call is forwarded or refused.
 bool dtmffty_call::turn_away(const sig_event_setup& setup, bool remote_controlled) {
     constexpr uint8_t plan_bits = 0x0f, private_plan = 9;
     dtmffty_ep& features = *endpoint_;
@@ -245,7 +245,7 @@ bool dtmffty_call::turn_away(const sig_event_setup& setup, bool remote_controlle
     return busy;
 }
 
-// ---- Its own events
+// ---- Results of interception
 
 void dtmffty_call::serial_event(serial*, event& e) {
     const auto* on = e.as<fty_event_interception_activate_result>();

@@ -15,13 +15,14 @@ namespace tarv_os {
 class dtmffty_ep;
 struct feature_request;
 
-// Is made by `new`, and owns itself until end(). That may be called at any time, also from within
-// the operations below; it then sends nothing more, and is deleted when the handler has returned.
+// Created with `new`, and owns itself until end(). That may be called at any time, also from within
+// the operations below. The call then sends nothing more, and is deleted when the handler has
+// returned.
 class dtmffty_call : public list_element, public serial, public feature_call_sides {
 public:
     enum class purpose : uint8_t {
         ordinary,
-        holding_digits, // that may become a code
+        holding_digits, // digits that may become a code
         being_parked,
         recall,
         service_uri,
@@ -40,24 +41,25 @@ public:
     dtmffty_ep* endpoint() const { return endpoint_; } // null when that is gone, and after end()
     void endpoint_gone() { endpoint_ = nullptr; }
 
-    void user_event(event e); // from the user's side
-    void peer_event(event e); // from the network's; after SIG_REL the derived class ends the call
+    void user_event(event e); // from the user
+    void peer_event(event e); // from the network; after SIG_REL the derived class ends the call
     void incoming_call(sig_event_setup setup);
 
-    // ---- Calls of the user, as his features see them
+    // ---- A user's call, for the user's features
     const party_number& dialled() const { return dialled_; }
     bool is_call_of_user() const { return channel_ && progress_ != progress::released; }
     void park(dtmffty_call& asking, event request);
-    void call_service(dtmffty_call& made, const std::string& uri); // whose network side he gets
+    // Calls the service in `made`, whose network side this call then gets.
+    void call_service(dtmffty_call& made, const std::string& uri);
 
-    // ---- What a new call of the engine is for
+    // ---- Calls that the engine makes
     void send_request(feature_request request);
     void intercept(dtmffty_call& asking, const party_number& own,
                    const std::optional<std::string>& argument);
-    // The user is called, and then calls the target. The network may have asked for it.
+    // Calls the user, and then the target. `network_info` is set if the network has asked for it.
     void recall(const party_number& target, const std::optional<text>& network_info = {});
 
-    // A user's call and the request that it started, both ways.
+    // Links a user's call with the request that it has started, in both directions.
     dtmffty_call* partner() const { return partner_; }
     void confirm_to_partner();
     void release_after(uint32_t ticks); // both sides, unless it is called again
@@ -69,7 +71,7 @@ protected:
     void serial_timeout(context_t timer) override;
 
 private:
-    // What the network's side has last said.
+    // The last event from the network.
     enum class progress : uint8_t {
         none,
         dialling,
@@ -85,12 +87,12 @@ private:
     void trace_request(const char* label) const;
     void link(dtmffty_call& other);
     void unlink();
-    void waiting_tone(bool on); // to his other calls
+    void waiting_tone(bool on); // on the user's other calls
     void on_connected();
     bool take_pickup(const sig_event_setup& setup, const std::vector<event>& facilities);
     bool turn_away(const sig_event_setup& setup, bool remote_controlled);
 
-    // ---- dtmffty_call_user.cpp; those that answer true have taken the event
+    // ---- dtmffty_call_user.cpp; true means that the event has been handled
     bool user_event_in_call(event& e);
     bool user_dials(sig_event_setup& setup);
     void user_info(const sig_event_info& info);
@@ -111,21 +113,21 @@ private:
     purpose state_ = purpose::ordinary;
     progress progress_ = progress::none;
     serial_ptr<dtmffty_call> partner_;
-    std::function<void(dtmffty_call&, const event&)> on_answer_; // to a request
+    std::function<void(dtmffty_call&, const event&)> on_answer_; // answers to a request
     party_number dialled_;                                       // in a recall: its target
     octets display_; // the network's last text, for the end of a parked call
     text completion_info_;
-    call_media offer_; // of the user, for a code that calls somebody, or for a recall
+    call_media offer_; // the user's, for a recall or a code that makes a call
     int16_t channel_ = 0;
     bool connected_ = false;
-    bool waiting_ = false;     // the user's other calls hear the tone for it
-    bool result_told_ = false; // the user has had the DISC of his request
+    bool waiting_ = false;     // the user's other calls play its call-waiting tone
+    bool result_told_ = false; // the user has received SIG_DISC for the request
     p_timer hotline_{*this, hotline_timer};
     p_timer no_reply_{*this, no_reply_timer};
     p_timer guard_{*this, guard_timer};
 };
 
-// What a call of the engine asks of the network.
+// A request to the network, sent in a call of the engine.
 struct feature_request {
     using answer_handler = std::function<void(dtmffty_call& request, const event& answer)>;
 
@@ -136,7 +138,7 @@ struct feature_request {
     std::vector<event> facilities;
     answer_handler on_answer{}; // for each event of the network
 
-    // For a request that ends with its results.
+    // A handler for a request that ends with its results.
     static answer_handler
     on_results(std::function<void(dtmffty_call& request, const std::vector<event>& results)> take);
 };

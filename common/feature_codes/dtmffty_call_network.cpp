@@ -1,4 +1,4 @@
-// What a call does with the events of the network's side.
+// Events from the network.
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
 #include "common/voip/fty_event.h"
@@ -34,7 +34,7 @@ void dtmffty_call::peer_event(event e) {
         to_user(std::move(e));
 }
 
-// By SIG_DISC or SIG_REL.
+// `e` is SIG_DISC or SIG_REL.
 void dtmffty_call::network_clears(const event& e) {
     const auto* disc = e.as<sig_event_disc>();
     connected_ = false;
@@ -73,7 +73,7 @@ bool dtmffty_call::peer_event_in_call(event& e) {
         network_clears(e);
         if (!rel->display.empty())
             features.show_diversion_message(byte_view(rel->display).characters());
-        if (state_ != purpose::service_uri) { // he hears why, and may ask for completion
+        if (state_ != purpose::service_uri) { // the user hears why, and may ask for completion
             to_user(sig_event_disc{.cause = rel->cause});
             return true;
         }
@@ -86,7 +86,7 @@ bool dtmffty_call::peer_event_in_call(event& e) {
     return false;
 }
 
-// The user goes on dialling, whatever becomes of the network's side.
+// The user continues dialling, whatever happens on the network's side.
 bool dtmffty_call::peer_event_while_holding(event& e) {
     if (auto* ack = e.as<sig_event_setup_ack>())
         endpoint_->mark_dial_tone(*ack);
@@ -97,7 +97,7 @@ bool dtmffty_call::peer_event_while_holding(event& e) {
     return !e.is<sig_event_channels, sig_event_setup_ack, sig_event_conn>();
 }
 
-// Else the release follows, and with it the confirmation.
+// Without an error the release follows, and with it the confirmation.
 static bool is_park_refusal(const event& told) {
     const auto* result = told.as<fty_event_cp_park_result>();
     return result && result->error;
@@ -131,8 +131,7 @@ static feature_signal signal_of_tone(const text& name) {
     return off;
 }
 
-// Tones and texts that the network wants the user to get. Without any, the facilities are
-// converted.
+// True if the facility contains tones or texts for the user. Otherwise converts its facilities.
 bool dtmffty_call::remote_control_facility(sig_event_facility& facility) {
     constexpr size_t max_text = 127;
     const std::vector<event> told = decode_network_facility(facility.facilities);

@@ -1,4 +1,4 @@
-// What a call does with the events of the user's side.
+// Events from the user.
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
 #include "common/os/kernel.h"
@@ -53,8 +53,8 @@ static uint32_t hotline_ticks(const text& delay) {
     return std::max(seconds * ticks_per_second, 1u);
 }
 
-// The setup goes to the network even when its digits are held back: the user hears its dial tone.
-// True when the call to a service has taken its place.
+// The setup goes to the network even if its digits are held back, so that the user hears the dial
+// tone. True if a call to a service has replaced this one.
 bool dtmffty_call::user_dials(sig_event_setup& setup) {
     dtmffty_ep& features = *endpoint_;
     const feature_settings& settings = features.user().settings;

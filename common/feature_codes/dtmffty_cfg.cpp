@@ -11,8 +11,8 @@ namespace {
 struct feature_row {
     const char* name;
     const char* code;
-    const char* checkbox; // that disables it in the form
-    char letter = 0;      // that enables it
+    const char* checkbox; // form field that disables the code
+    char letter = 0;      // letter that enables the code; 0: always enabled
 };
 
 constexpr feature_row feature_rows[] = {
@@ -72,10 +72,10 @@ bool is_off_for_good(std::string_view code) {
     return code.starts_with('!');
 }
 
-// Takes the parameter off the digits, and what describes it off the code. None: the digits end in
-// it.
+// Removes a parameter from the digits, and its description from the code. None if the digits end
+// within the parameter.
 std::optional<std::string_view> take_parameter(std::string_view& code, std::string_view& digits) {
-    size_t length = digits.size(); // at the end of the code it takes all
+    size_t length = digits.size(); // at the end of the code, it takes all digits
     if (code.starts_with('(')) {
         length = str::to_decimal(code.substr(1)).value_or(0);
         code.remove_prefix(std::min(code.find(')'), code.size() - 1) + 1);

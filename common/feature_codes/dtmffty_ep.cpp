@@ -13,7 +13,7 @@ dtmffty_ep::dtmffty_ep(dtmffty_cfg& cfg, forwards where, facilities how)
 dtmffty_ep::~dtmffty_ep() {
     const auto left = user_.present_calls();
     user_.calls.clear();
-    for (dtmffty_call* call : left) // first, since the end of one touches others
+    for (dtmffty_call* call : left) // list cleared first: the end of one call affects others
         call->endpoint_gone();
     for (dtmffty_call* call : left) {
         call->to_network(sig_event_rel{});
@@ -62,7 +62,7 @@ void dtmffty_ep::show_diversion_message(std::string_view message) {
     }
 }
 
-// ---- What the user may dial, and hears
+// ---- Permitted numbers and tones
 
 bool dtmffty_ep::does_not_disturb() {
     return has_feature("dnd-int") || has_feature("dnd-ext");
@@ -87,7 +87,7 @@ void dtmffty_ep::mark_dial_tone(sig_event_setup_ack& ack) {
         ack.signal = {static_cast<uint8_t>(feature_signal::special_dial)};
 }
 
-// ---- What the network says outside of calls
+// ---- Events outside of calls
 
 void dtmffty_ep::incoming_signalling(dtmffty_call& call, const std::vector<event>& events) {
     sig_event_rel release;
@@ -117,7 +117,7 @@ bool dtmffty_ep::take_signal(dtmffty_call& call, const event& e) {
     return true;
 }
 
-// A message of the user to himself sets his status line.
+// A message from the user to the same user sets the status line.
 bool dtmffty_ep::show_message(const fty_event_tarvelonics_message& message) {
     if (user_.cfg.display_disabled())
         return true;
@@ -146,7 +146,7 @@ void dtmffty_ep::take_remote_control(dtmffty_call& call,
         if (!user_.own.number)
             user_.own.number = call.dialled();
         status_shown_ = request.number2 || !request.text2.empty();
-        if (request.number2) // to the voice mail
+        if (request.number2) // forwarded to the voice mail
             indicate(indication::status, 1);
         else if (status_shown_)
             show_text(

@@ -1,5 +1,5 @@
-// The features of one user: forwarding, do-not-disturb, lock, waiting messages, and the codes that
-// he dials for them.
+// The features of one user: forwarding, do-not-disturb, lock, message waiting, and the codes for
+// them.
 #pragma once
 
 #include "common/feature_codes/feature_completion.h"
@@ -11,7 +11,7 @@ namespace tarv_os {
 struct fty_event_tarvelonics_message;
 struct ras_event_registration_up;
 
-// The configuration outlives it. Its calls own themselves, and are released when it goes.
+// The configuration must outlive it. Its calls own themselves, and are released with it.
 class dtmffty_ep : public feature_phone {
 public:
     enum class forwards : uint8_t { in_network, locally };
@@ -39,12 +39,12 @@ public:
     void mark_dial_tone(sig_event_setup_ack& ack);
     void hide_next_call(bool hide) { hides_next_call_ = hide; }
     bool hides_number() { return hides_next_call_ || has_feature("clir"); }
-    // What the network says outside of calls.
+    // Handles events from the network outside of calls.
     void incoming_signalling(dtmffty_call& call, const std::vector<event>& events);
 
     // ---- dialled_codes.cpp
 
-    // True when it is or may become a code.
+    // True if the number is, or may become, a code.
     bool execute(dtmffty_call& call, const party_number& dialled);
 
     // ---- local_features.cpp
@@ -55,7 +55,7 @@ public:
 
 private:
     bool does_not_disturb();
-    bool take_signal(dtmffty_call& call, const event& e); // false for an unknown one
+    bool take_signal(dtmffty_call& call, const event& e); // false for an unknown event
     bool show_message(const fty_event_tarvelonics_message& message);
     void take_remote_control(dtmffty_call& call, const fty_event_cisco_remotecc_request& request);
 

@@ -28,15 +28,15 @@ enum class feature_signal : uint8_t {
 
 class feature_call_sides : public retirable {
 public:
-    enum class facilities : uint8_t { pass, convert }; // the two sides have other encodings
+    enum class facilities : uint8_t { pass, convert }; // convert between the sides' encodings
 
     // A call that has ended sends nothing more.
     void to_network(event e);
     void to_user(event e);
     void play(feature_signal signal);
     void disconnect_user(cause_ie cause, feature_signal signal, octets display = {});
-    void tell_result(bool done);             // of what the user has asked for, and ends his side
-    void reroute(const std::string& number); // the network calls that one instead; none for ""
+    void tell_result(bool done);             // of the user's request; also ends the user's side
+    void reroute(const std::string& number); // the network calls this number instead; ignores ""
 
     virtual std::vector<event> decode_network_facility(const packet_list& packets) = 0;
     virtual packet_list encode_network_facility(const std::vector<event>& facilities) = 0;
@@ -44,11 +44,11 @@ public:
 protected:
     explicit feature_call_sides(facilities how) : converts_(how == facilities::convert) {}
 
-    // Makes the network's side ready for the setup, which is sent next, and puts the request into
-    // it unless it has facilities.
+    // Prepares the network's side for the setup, which is sent next. Adds `request` unless the
+    // setup has facilities.
     virtual void network_setup(sig_event_setup& setup, const std::vector<event>& request) = 0;
     virtual void user_setup(sig_event_setup setup, const std::vector<event>& facilities) = 0;
-    virtual void send_network(event e) = 0; // a side that isn't there drops them
+    virtual void send_network(event e) = 0; // dropped if there is no such side
     virtual void send_user(event e) = 0;
 
     virtual std::vector<event> decode_user_facility(const packet_list& packets) = 0;
@@ -58,10 +58,10 @@ protected:
 
     virtual void join(dtmffty_call& other) = 0; // the two exchange their network sides
     virtual void swap_sides() {}                // the user has answered a recall, and now calls
-    virtual void ended() {}                     // to let go of what the derived class holds
+    virtual void ended() {}                     // releases what the derived class holds
 
-    // Switches interception on, with that argument, or off. Returns why it can't, or no cause when
-    // the result will come as an event to this call.
+    // Switches interception on with `argument`, or off without one. Returns the cause of a failure,
+    // or none if the result will come as an event to this call.
     virtual cause_ie interception(const party_number& /*own*/,
                                   const std::optional<std::string>& /*argument*/) {
         return {};

@@ -11,7 +11,8 @@ void feature_completion::cc_request(dtmffty_call& failed, on reason) {
     cc_cancel();
     const bool no_reply = reason == on::no_reply;
     const party_number target = failed.dialled();
-    // A network that can't forward can't complete calls either: the target's presence tells.
+    // A network that can't forward can't complete calls either, so the target's presence is
+    // watched.
     event asked = fty_event_presence_subscribe{};
     if (!user_.forwards_locally)
         asked = fty_event_cc_request{no_reply, user_.own, {target}, std::nullopt, true};
@@ -39,14 +40,15 @@ bool feature_completion::cc_cancel() {
     return cancelled;
 }
 
-// By his presence. Only one of his contacts is the phone. One who didn't reply must phone first.
+// True if the target's presence shows that it is free. Only one of the contacts is the phone, so
+// "free" alone proves little: a target that didn't answer must first have been on the phone.
 static bool seen_free(const std::vector<event>& told, bool still_rings, bool& awaits_activity) {
     const auto talks = [](const event& e) {
         const auto* seen = e.as<fty_event_presence_notify>();
         return seen && seen->activity == presence::on_the_phone;
     };
     if (std::ranges::any_of(told, talks)) {
-        awaits_activity &= still_rings; // it is the user's own call
+        awaits_activity &= still_rings; // while it rings, that is the user's own call
         return false;
     }
     return !awaits_activity && std::ranges::any_of(told, &event::is<fty_event_presence_notify>);

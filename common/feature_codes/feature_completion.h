@@ -12,7 +12,7 @@ public:
     enum class on : uint8_t { busy, no_reply };
     void cc_request(dtmffty_call& failed, on reason);
     bool cc_cancel();     // false: nothing was requested
-    void cc_exec_check(); // recalls the user when he is free too
+    void cc_exec_check(); // recalls the user when both are free
     void cc_exec_remote(const party_number& target, const text& info); // the network asks for it
 
 private:
@@ -20,7 +20,7 @@ private:
                      bool& awaits_activity);
 
     const feature_user& user_;
-    party_number free_target_; // waits for the user to be free too
+    party_number free_target_; // free, but the user isn't yet
 };
 
 } // namespace tarv_os

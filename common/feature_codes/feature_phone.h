@@ -1,5 +1,4 @@
-// What a module supplies for each user of feature codes: his phone, its display and what is stored
-// for it.
+// Provided by a module for each user of feature codes: the phone, its display and its stored state.
 #pragma once
 
 #include "common/feature_codes/feature_state.h"
@@ -25,9 +24,9 @@ public:
     virtual void clear_indication(indication where) = 0;
     virtual void remote_control(dtmffty_call&, const fty_event_cisco_remotecc_request&) {}
 
-    virtual void forwarding_on() {} // one of the three has changed
+    virtual void forwarding_on() {} // one of the three forwardings was switched
     virtual void forwarding_off() {}
-    virtual void check_interception() {} // each time that the forwardings have been read
+    virtual void check_interception() {} // each time the forwardings have been read
 
 protected:
     ~feature_phone() = default;

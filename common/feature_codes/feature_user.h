@@ -1,4 +1,4 @@
-// Whom the feature codes serve, as each of his features sees him.
+// A user of feature codes, as the user's features see it.
 #pragma once
 
 #include "common/feature_codes/dtmffty_call.h"
@@ -10,9 +10,9 @@ namespace tarv_os {
 
 struct feature_settings {
     text group;
-    text hotline;         // is dialled when the user dials nothing
+    text hotline;         // dialled if the user dials nothing
     text hotline_delay;   // in seconds
-    text lock_exceptions; // what a locked phone may dial: "110,112", or what not: "!0"
+    text lock_exceptions; // numbers that a locked phone may dial: "110,112", or may not: "!0"
 };
 
 struct feature_user {
@@ -22,11 +22,11 @@ struct feature_user {
     const feature_call_sides::facilities facilities;
     feature_settings settings{};
     sig_party own{};                                 // as registered
-    list<dtmffty_call> calls = list<dtmffty_call>(); // which own themselves
+    list<dtmffty_call> calls = list<dtmffty_call>(); // the calls own themselves
 
-    std::vector<serial_ptr<dtmffty_call>> present_calls() const; // for walks during which some end
-    sig_event_setup own_setup() const; // of a request that the network answers itself
-    // The network tells which tones and texts he gets.
+    std::vector<serial_ptr<dtmffty_call>> present_calls() const; // for loops in which calls may end
+    sig_event_setup own_setup() const; // for requests that the network answers itself
+    // True if the network controls the user's tones and texts.
     bool remote_controlled() const {
         return facilities == feature_call_sides::facilities::convert && cfg.remotecc();
     }

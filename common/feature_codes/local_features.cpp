@@ -1,4 +1,4 @@
-// The features that the endpoint keeps itself, as codes and its form change them.
+// The features that the endpoint keeps itself, changed by codes and by the form.
 #include "common/feature_codes/dtmffty_ep.h"
 #include "common/lib/str.h"
 

@@ -1,4 +1,4 @@
-// How many messages wait for a user, as the phone stores it.
+// The number of waiting messages, as stored for the phone.
 #pragma once
 
 #include "common/feature_codes/feature_user.h"
@@ -10,9 +10,9 @@ public:
     explicit message_counter(const feature_user& user) : user_(user) {}
 
     void load_mwi();
-    void interrogate_mwi(); // the message centre
+    void interrogate_mwi(); // asks the message centre
     void mwi_set(uint8_t count);
-    void update(uint8_t count); // stores nothing when it is the same
+    void update(uint8_t count); // stores nothing if it is unchanged
     void mwi_acknowledge(uint8_t changes);
     bool any() const { return count_; }
 

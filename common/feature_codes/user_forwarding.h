@@ -1,4 +1,4 @@
-// Where the calls go that a user can't or won't take.
+// Call forwarding of a user.
 #pragma once
 
 #include "common/feature_codes/feature_user.h"
@@ -10,8 +10,8 @@ enum class forwarding : uint8_t { unconditional, busy, no_reply }; // as H.450.3
 constexpr forwarding all_forwardings[] = {forwarding::unconditional, forwarding::busy,
                                           forwarding::no_reply};
 
-// Either the network forwards, and is asked for each change, or the phone does it by naming the
-// target that it has stored.
+// Either the network stores the targets, and each change is a request to it, or the phone does, and
+// asks the network to reroute each call.
 class user_forwarding {
 public:
     explicit user_forwarding(const feature_user& user) : user_(user) {}
@@ -20,17 +20,17 @@ public:
     bool marks_dial_tone() const;
 
     // ---- By the phone
-    std::string target(forwarding when) const;            // empty for none
-    void sync_forwarding();                               // with what is stored
+    std::string target(forwarding when) const;            // empty if none
+    void sync_forwarding();                               // reads the stored targets
     bool set(forwarding when, const std::string& number); // false: refused
     void end(forwarding when);
-    void end_all(); // whose targets are no longer stored
+    void end_all(); // after the stored targets were deleted
 
-    // ---- By the network; the call asks for it, and hears whether it is done
+    // ---- By the network; `asking` is notified of the result
     void cf_interrogate();
     void cf_activate(dtmffty_call& asking, forwarding when, const std::string& number);
     void cf_deactivate(dtmffty_call& asking, forwarding when);
-    void forward_group(dtmffty_call& asking, bool on); // the user's group to him
+    void forward_group(dtmffty_call& asking, bool on); // calls for the user's group to the user
 
     void write_xml(xml_io& xml, xml_io::index element) const;
 
@@ -44,7 +44,7 @@ private:
 
     const feature_user& user_;
     std::array<bool, std::size(all_forwardings)> on_{};
-    bool group_not_forwarded_ = false; // the user's group, which should be
+    bool group_not_forwarded_ = false; // the user's group should be forwarded, but isn't
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// All that a relay is configured with: interfaces, routes, and the endpoints that have registered.
+// The tables of a relay: interfaces, routes and registered endpoints.
 #pragma once
 
 #include "common/relay/admin/relay_forms.h"
@@ -7,7 +7,8 @@
 
 namespace tarv_os {
 
-// The user of the signalings and gatekeepers, and who sends what forms have changed.
+// Receives registration events from the protocol stacks, and sends configuration changes from
+// forms.
 class gk final : public serial {
 public:
     MEM_CLASS(gk, "gk")
@@ -15,7 +16,7 @@ public:
     gk(const serial& relay, interface_user& calls, serial* log)
         : serial(relay, "GK", 0), interfaces(*this, calls, log) {}
 
-    void read_line(arguments words); // at least two; one of an unknown kind is passed over
+    void read_line(arguments words); // at least two; ignores lines of unknown kind
     void clear_config();
 
     gk_interface_table interfaces;

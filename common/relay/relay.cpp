@@ -21,7 +21,7 @@ public:
     }
 } relay_kind("relay");
 
-// "relay_voip NAME INSTANCE" gives a relay a further protocol stack.
+// "relay_voip NAME INSTANCE" adds a protocol stack to a relay.
 class relay_voip final : public modular_entity {
 public:
     using modular_entity::modular_entity;
@@ -38,10 +38,10 @@ modular_handler_of<relay_voip> relay_voip_handler("relay_voip");
 // ---- Start and configuration
 
 relay::~relay() {
-    gatekeeper_->routes.clear(); // or a call that ends would try the next
+    gatekeeper_->routes.clear(); // else an ending call would try the next route
     gatekeeper_->interfaces.end_features();
     calls_.remove_all();
-    gatekeeper_->interfaces.clear_config(); // a stack wants no listener on a signaling that closes
+    gatekeeper_->interfaces.clear_config(); // cancels listeners before their signaling closes
     delete_objects();
 }
 
@@ -49,7 +49,7 @@ void relay::start(arguments args) {
     constexpr size_t max_cdr_targets = 5;
     const auto name_at = [&](size_t at) { return at < args.size() ? args[at] : nullptr; };
     serial* const log = modman::find_serial(args[2]);
-    // Without a number in front there are two.
+    // A number in front gives the count of CDR targets. Without it there are two.
     const size_t announced = str::to_unsigned(args[3]);
     const size_t first_target = announced ? 4 : 3, targets = announced ? announced : 2;
     std::vector<serial_ref> cdr_targets;
@@ -96,8 +96,8 @@ bool relay::cmd(arguments args) {
     return true;
 }
 
-// Ends a new configuration, whose counters begin with the calls that have gone on. Their interfaces
-// may have moved to other slots.
+// Called at the end of a reconfiguration. Counters restart with the calls that are still active,
+// whose interfaces may have moved to other slots.
 uint8_t relay::query(uint8_t value) {
     gatekeeper_->routes.reset_counters();
     for (relay_entity* call : calls_.all()) {

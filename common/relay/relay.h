@@ -1,11 +1,11 @@
-// The module "relay": the call routing of a gateway. It takes each call from an interface through
-// its routes to another interface.
+// The module "relay": the call routing of a gateway. It routes each call from one interface to
+// another.
 //
 //     relay NAME 0 VOIP-PROVIDER 0 LOG CDR1 CDR2 DNS RTP-CHANNELS [/OPTION ...]
 //
-// The map of this room:
+// The map of this subsystem:
 //     config/         the options, and the lines of interfaces: settings, reader and writer
-//     interface/      interfaces while they run, and who has registered at them
+//     interface/      running interfaces, and the endpoints registered at them
 //     routing/        maps, routes and their evaluation
 //     call/           a call with its two legs, from its setup to its records
 //     service/        facilities: diversion, transfer, completion; ENUM
@@ -22,7 +22,7 @@ namespace tarv_os {
 
 class relayfty;
 
-// Owns its parts, and hands each event to the one that it concerns.
+// Owns its parts, and dispatches events to them.
 class relay final : public modular, config_context, interface_user {
 public:
     MEM_CLASS(relay, "relay")
@@ -57,7 +57,7 @@ private:
     void form_option_unknown(arguments group, config_lines& lines) override;
 
     relay_options options_{this};
-    std::vector<std::string> start_line_; // until the feature codes have taken their options
+    std::vector<std::string> start_line_; // kept until the feature codes have read their options
     serial_ptr<relayfty> features_;
     std::unique_ptr<gk> gatekeeper_;
     std::optional<relay_mib> mib_;

@@ -34,8 +34,8 @@ void relay_forms::answer() {
     writer_.answer(gk_, changed_.of_route ? changed_route_xml() : changed_interface_xml());
 }
 
-// Who saves while the lines of another are being stored gets the answer that follows them. So the
-// other gets his now, without the settings that don't count yet.
+// If one form is saved while the lines of another are being stored, the answer after those lines is
+// for the new requester. So answer the first one now, without the settings not in force yet.
 void relay_forms::answer_before(const serial& next) {
     if (!writer_.busy() || writer_.requester().get() == &next)
         return;
@@ -45,8 +45,8 @@ void relay_forms::answer_before(const serial& next) {
 
 // ---- The forms
 
-// Each row ends with a field "alias". In one of the forms, a row that leaves a field out repeats
-// it.
+// Each row ends with the field "alias". In one of the forms, a field missing from a row repeats the
+// value from the row before.
 enum class alias_rows { each_alone, repeating };
 static std::vector<interface_alias> aliases_of_form(arguments words, alias_rows rows) {
     static constexpr const char* fields[] = {"e164", "h323", "alias"};
@@ -88,7 +88,7 @@ packet relay_forms::submit_alias(const form& sent) {
                             {.aliases = aliases_of_form(sent.words, alias_rows::repeating)});
 }
 
-// Each row ends with a field "map", and the rows of a list with its name.
+// Each row ends with the field "map", and each list with a field of its name.
 static std::string number_maps_of_form(arguments words) {
     static constexpr const char* fields[] = {"ton",     "in",      "out",      "plan",    "map",
                                              "cgpn-in", "cdpn-in", "cgpn-out", "cdpn-out"};
@@ -116,11 +116,11 @@ packet relay_forms::submit_maps(const form& sent) {
     return change_interface(sent, *interface, {.number_maps = number_maps_of_form(sent.words)});
 }
 
-// ---- Their line, and their answer
+// ---- Storing a change, and answering
 
 packet relay_forms::change_interface(const form& sent, const gk_interface& interface,
                                      const interface_change& change) {
-    if (interface.settings().kind == interface_kind::reg) // it has no line of its own
+    if (interface.settings().kind == interface_kind::reg) // it has no configuration line
         return interfaces_done();
     const gk_interface* registration = interface.registration();
     const written_interface line =

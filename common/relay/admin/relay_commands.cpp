@@ -37,12 +37,12 @@ packet relay::xml_cmd(serial& requester, arguments words, const char*, const ip_
                    ? packet()
                    : packet::empty_packet();
     if (command.starts_with("submit-") &&
-        !str::args_value(words, "/userlevel")) // who has one only reads
+        !str::args_value(words, "/userlevel")) // set for read-only users
         return gatekeeper_->forms.submit(requester, words);
     return listing(words);
 }
 
-// ---- Texts
+// ---- Text commands
 
 std::optional<std::string> relay::text_command(arguments words) {
     const auto is = [&](const char* command) { return str::equal_nocase(words[0], command); };
@@ -122,7 +122,7 @@ packet relay::listing(arguments words) const {
     return answer;
 }
 
-// ---- The form of the options
+// ---- The options form
 
 packet relay::xml_info(arguments words) {
     xml_io xml;

@@ -1,5 +1,5 @@
-// The forms that edit interfaces and routes. They change no table: each becomes lines for the
-// configuration store, which then configures the relay anew.
+// Forms that edit interfaces and routes. They don't change tables directly: they write
+// configuration lines, after which the relay is configured again.
 #pragma once
 
 #include "common/os/config_writer.h"
@@ -17,8 +17,8 @@ public:
                 gk_route_table& routes)
         : gk_(gk), interfaces_(interfaces), registrar_(registrar), routes_(routes) {}
 
-    // The words begin with "submit-phys" or the like. Returns the answer, which is empty for
-    // another word; or none, and it follows when the requester has stored all lines.
+    // The first word is a command such as "submit-phys". Returns the answer, which is empty for
+    // unknown commands; or packet() if the answer follows once the requester has stored all lines.
     packet submit(serial& requester, arguments words);
     void config_result();
     void set_has_features() { has_features_ = true; }

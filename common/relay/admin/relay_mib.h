@@ -1,5 +1,5 @@
-// The table of interfaces and registrations that the SNMP agent reads. An interface has the row of
-// its slot, each of its aliases one below that; both count from 1.
+// The table of interfaces and registrations for the SNMP agent. A row is indexed by the interface's
+// slot, and an alias also by its number in the interface; both count from 1.
 #pragma once
 
 #include "common/os/mib.h"

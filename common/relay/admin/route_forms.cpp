@@ -1,4 +1,5 @@
-// Routes stand in lines of fixed ids. To insert or delete one, those behind it move by a line.
+// Routes are stored in lines with fixed ids. Inserting or deleting one moves the routes after it by
+// a line.
 #include "common/lib/str.h"
 #include "common/os/module.h"
 #include "common/relay/admin/relay_forms.h"
@@ -18,7 +19,7 @@ static uint16_t map_id_of(const form_fields& fields) {
     return static_cast<uint16_t>(str::to_unsigned(fields["map"]));
 }
 
-// A value that becomes part of a map's text, of which it can't end a field.
+// Makes a value safe for the text of a map, by cutting it at a field separator.
 static std::string map_part(const std::string& value) {
     const std::string word = str::value_word(value);
     return word.substr(0, word.find_first_of(",;"));
@@ -39,7 +40,7 @@ std::string relay_forms::route_line(const id8& id, const std::string& text) cons
     return lib_string("change %s %I %s", gk_.owner()->instance_name(), id, text);
 }
 
-// The routes that the relay has made itself become lines, before any of them moves.
+// Lines for routes that the relay itself has created. They must be stored before any of them moves.
 relay_forms::route_lines relay_forms::unwritten_routes() {
     route_lines lines;
     if (routes_.take_unwritten())
@@ -96,7 +97,7 @@ packet relay_forms::insert_template(const form& sent) const {
     return xml.encode();
 }
 
-// The texts of that route and all behind it.
+// The texts of `first` and all routes after it.
 static std::vector<std::string> texts_from(const gk_route_table& table, const gk_to* first) {
     std::vector<std::string> texts;
     for (const auto& route : table.routes())

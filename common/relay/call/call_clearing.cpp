@@ -1,4 +1,4 @@
-// How legs end, and when the next route gets its turn.
+// Clearing of legs, and retries with the next route.
 #include "common/os/log_events.h"
 #include "common/relay/call/call_setup.h"
 #include "common/relay/call/relay_call_flow.h"
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// An ISDN caller who finds an H.323 party busy may ask to be called back.
+// If an H.323 party is busy, an ISDN caller may request a callback.
 static bool may_be_completed(const relay_connector& from, const cause_ie& cause) {
     return cause.value() == cause_user_busy && !from.is_incoming() && from.entity.has_media();
 }
@@ -31,7 +31,7 @@ void on_disc(relay_connector& from, event& e) {
 
     if (!to.has_call()) {
         from.send(sig_event_rel{});
-    } else if (from.ref || !call.routing.is_settled()) { // the other leg may get a new partner
+    } else if (from.ref || !call.routing.is_settled()) { // the other leg may get a new peer
         from.send(sig_event_disc{});
         if (in_band_info)
             to.send(sig_event_progress{.media = {.command = channels_command::select},
@@ -51,7 +51,7 @@ void on_disc(relay_connector& from, event& e) {
 
 static void pass_release(relay_connector& to, sig_event_rel& rel) {
     if (to.disconnect_sent && to.generates_tones() && to.other().hook)
-        return; // the feature codes have told him why, and he may ask to be called back
+        return; // the feature codes have announced the cause, and the caller may request a callback
     if (to.disconnect_sent || !to.generates_tones())
         return to.deliver(sig_event_rel{.cause = to.entity.routing.cause(),
                                         .user_user = std::move(rel.user_user),
@@ -99,7 +99,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
         return on_transfer_call_released(from);
     case step::identifying:
     case step::awaits_held_call:
-        if (call.transfer.source == &from) // his party waits for the other one
+        if (call.transfer.source == &from) // the user has left; the other party waits
             return await_join(call);
         if (!to.has_call())
             return release_party_left(call);
@@ -123,7 +123,7 @@ static void after_release(relay_connector& from, sig_event_rel& rel, bool comple
     }
 }
 
-// The leg has its facilities behind it, which may have moved it.
+// Called after the facilities of the release have been handled, which may have moved the leg.
 static void release_leg(relay_connector& from, sig_event_rel& rel, relay_call_state before) {
     relay_entity& call = from.entity;
     const bool completable = may_be_completed(from, rel.cause) && from.speaks(voip_protocol::h323);
@@ -149,7 +149,7 @@ void on_rel(relay_connector& from, event& e) {
     constexpr uint32_t protocol_error = 0x10003;
     relay_entity& call = from.entity;
     sig_event_rel& rel = *e.as<sig_event_rel>();
-    // A cause without a value: the stack keeps the leg until the other has gone.
+    // A cause without a value: the stack keeps this leg until the other one is released.
     if (rel.cause.length == 1 && from.other().has_call() && !from.other().release_pending) {
         from.release_pending = true;
         return;

@@ -1,4 +1,4 @@
-// Where a relayed call stands, and the dates for its records.
+// The state of a relayed call, and the dates for its call records.
 #pragma once
 
 #include "common/os/kernel.h"
@@ -12,7 +12,7 @@ enum class relay_call_state : uint8_t {
     alerting,
     connected,
     clearing,
-    transfer // its user has released it for a transfer to the call that he holds
+    transfer // released by its user for a transfer to a held call
 };
 
 struct call_dates { // 0: not yet
@@ -32,10 +32,10 @@ public:
     void alert();
     void connect();
     void clear();
-    // What a leg has reached that comes from another call: no date of this one.
+    // For a leg moved here from another call: sets the state, but no date.
     void go_on_in(relay_call_state reached) { state_ = reached; }
 
-    // A party takes the place of another: one record ends, and the next begins.
+    // When another party replaces one: a call record ends, and the next begins.
     void end_record() { dates_.disconnected = kernel::get_date(); }
     void begin_record();
     void take_alert_of(const call_progress& other) { dates_.alerted = other.dates_.alerted; }

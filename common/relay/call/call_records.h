@@ -1,4 +1,4 @@
-// What a relay writes down of its calls: call detail records, log lines and fault records.
+// Call detail records, log lines and fault records of a relay.
 #pragma once
 
 #include "common/relay/call/relay_entity.h"
@@ -9,7 +9,8 @@ class call_table;
 struct log_event_error;
 struct relay_options;
 
-// The coder with which a leg sends, or else with which the other one receives; empty for none.
+// The codec with which a leg sends, or else the one with which the other leg receives. Empty if
+// unknown.
 std::string sending_coder_text(const relay_connector& leg);
 std::string call_log_text(const relay_entity& call);
 std::string dtmf_event_word(const relay_connector& from, char digit);
@@ -20,7 +21,8 @@ public:
         : relay_(relay), options_(options), calls_(calls) {}
     void start(serial* log, std::vector<serial_ref> cdr_targets);
 
-    // A step of the call, or of one of its legs, which may concern a leg of another call too.
+    // Reports an event of a call or of one of its legs. `cross_leg` is a leg of another call that
+    // is also involved.
     void call_event(const std::string& word, relay_entity& call);
     void call_event(const std::string& word, relay_connector& leg,
                     const relay_connector* cross_leg = nullptr);

@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// ---- The maps of interfaces
+// ---- Number maps of interfaces
 
 party_number map_at(const relay_connector& leg, map_direction way, number_role role,
                     const party_number& number) {
@@ -83,7 +83,7 @@ void take_destination(relay_entity& call, const gk_route_result& found) {
         leg.count_on(found.map->counter);
 }
 
-// None while the number doesn't tell which of a registrar's endpoints is meant.
+// None if more digits are needed to choose one of a registrar's endpoints.
 std::optional<sig_event_setup> build_setup(relay_entity& call, const gk_interface& to,
                                            const gk_map& map) {
     const relay_context& relay = call.relay;
@@ -189,7 +189,7 @@ bool route_call(relay_entity& call) {
         return wait_for_digits(call);
     call.outgoing.create_facility_entity(*to.sig().get());
     translate_facilities(call, *setup);
-    // One of its facilities may have joined it with another.
+    // A facility may have joined this call with another.
     if (call.outgoing.has_call() || call.retired())
         return true;
     if (place_call(call, to, options, std::move(*setup)))
@@ -258,7 +258,7 @@ bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event
     if (call.has_media() && leg.at.id == str::to_id8("TONE"))
         leg.play(tone::ringback);
     leg.create_facility_entity(*to.sig().get());
-    if (call.incoming.paused) { // the channels will agree between themselves
+    if (call.incoming.paused) { // the channels will negotiate directly
         setup.media.channels = {};
         setup.media.faststart = {};
     }

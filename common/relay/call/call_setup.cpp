@@ -14,7 +14,7 @@ namespace tarv_os {
 static const decltype(sig_event_setup::bc) bearer_of_signalling{0xa8, 0x80};
 constexpr size_t max_dialled_digits = 30;
 
-// Returns the options for its call.
+// Sets the leg's source, and returns the options for its call.
 static uint32_t take_source(relay_connector& leg, const gk_interface& from,
                             context_t registration) {
     const relay_context& relay = leg.entity.relay;
@@ -57,7 +57,7 @@ void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
     if (!from.listens())
         return relay.calls.remove(call);
     const uint32_t options = take_source(leg, from, setup.reference);
-    const bool is_disabled = from.settings().disabled; // a port, whose line is still watched
+    const bool is_disabled = from.settings().disabled; // a disabled port still listens
     if (is_disabled || (!channel && setup.bc != bearer_of_signalling)) {
         refuse(is_disabled ? cause_destination_out_of_order : cause_user_busy);
         return relay.calls.remove(call);
@@ -122,7 +122,7 @@ void dummy_call(relay_context& relay, gk_interface& registered) {
     call.outgoing.send(sig_event_setup{.sending_complete = true, .user_user = octets("", 1)});
 }
 
-// ---- Its setup
+// ---- The incoming setup
 
 static void take_parties(relay_entity& call, const gk_interface& from,
                          const sig_event_setup& setup) {
@@ -178,7 +178,7 @@ void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup) 
         return refuse_unrouted(call);
     if (!at_once)
         acknowledge_setup(call);
-    if (!call.outgoing.has_call() && !call.outgoing.hook) // or its timer hasn't run yet
+    if (!call.outgoing.has_call() && !call.outgoing.hook) // else this would stop its running timer
         await_digits(call);
 }
 
@@ -207,7 +207,8 @@ static void append_digits(party_number& number, std::string_view digits) {
                                        std::min(max_dialled_digits, number.digits().size())));
 }
 
-// A setup without number has passed no map, so all digits do now. Returns those that are new.
+// A setup without a number hasn't been mapped, so map all digits dialled since. Returns the new
+// ones.
 static std::string map_dialled_digits(relay_entity& call, const party_number& digits) {
     relay_connector& leg = call.incoming;
     party_number& dialled = call.offer.dialled;
@@ -284,7 +285,7 @@ void on_call_timer(relay_entity& call) {
     if (!call.incoming.has_call())
         return;
     if (call.attempt.preempts) {
-        reset_for_retry(call, retry_at::same_destination); // it has a channel now
+        reset_for_retry(call, retry_at::same_destination); // a channel is free now
     } else if (call.routing.collects_digits() && !call.progress.is(relay_call_state::clearing)) {
         call.relay.records.call_event("Overlap-Timeout", call.incoming);
         call.incoming.sending_complete = true;

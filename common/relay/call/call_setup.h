@@ -1,4 +1,4 @@
-// From a call that is offered to the setup on the interface that its route names.
+// Call setup: from the call offered on one interface to the SETUP on another.
 #pragma once
 
 #include "common/relay/call/relay_context.h"
@@ -9,11 +9,11 @@ namespace tarv_os {
 
 void accept_setup(relay_context& relay, gk_interface& from, serial* listener,
                   sig_event_setup& setup);
-// A request for call completion that ISDN sends without a call.
+// An ISDN request for call completion, which arrives without a call.
 void accept_register(relay_context& relay, gk_interface& from, serial* listener,
                      sig_event_register& request);
 void route_setup(relay_entity& call, gk_interface& from, sig_event_setup setup);
-void dummy_call(relay_context& relay, gk_interface& registered); // tells the gatekeeper what it is
+void dummy_call(relay_context& relay, gk_interface& registered); // identifies us to the gatekeeper
 
 void on_info(relay_connector& from, sig_event_info& info);
 void on_call_timer(relay_entity& call);
@@ -21,11 +21,11 @@ void play_signal(relay_connector& leg, uint8_t signal); // of Q.931; an unknown 
 
 // ---- call_routing.cpp: the outgoing leg
 
-// For the first attempt, for each further digit and for each retry. True also while it waits for
-// digits; false leaves the reason in the call's cause.
+// Routes the call: first, after each further digit, and at each retry. True also if more digits are
+// needed; false leaves the reason in the call's cause.
 bool route_call(relay_entity& call);
-void route_again(relay_entity& call);  // that, and the caller hears when it fails
-void await_digits(relay_entity& call); // after it: times the next one, if its map collects them
+void route_again(relay_entity& call);  // route_call(); if that fails, the caller gets a busy tone
+void await_digits(relay_entity& call); // then: starts the timer if the map collects digits
 void refuse_unrouted(relay_entity& call);
 void reset_for_retry(relay_entity& call, retry_at where = retry_at::next_destination);
 
@@ -33,7 +33,7 @@ bool make_call(relay_entity& call, gk_interface& to, uint32_t options, sig_event
 void send_held_setup(relay_entity& call); // unless a media relay still waits for its ports
 void send_next_post_dial_digit(relay_entity& call); // if any is left
 
-// Through the maps of the leg's interface; unchanged when that is gone.
+// Applies the number maps of the leg's interface. Returns the number unchanged if that is gone.
 enum class number_role : uint8_t { calling, called };
 party_number map_at(const relay_connector& leg, map_direction way, number_role role,
                     const party_number& number);

@@ -5,16 +5,17 @@
 
 namespace tarv_os {
 
-// Owns the calls, and the media relays, which outlive their call until their channels are back.
+// Owns the calls. Also owns media relays, which outlive their call until they have returned their
+// channels.
 class call_table {
 public:
     relay_entity& create(relay_context& relay, relay_entity::use kind);
     void remove(relay_entity& entity);
     void remove_all();
 
-    // The oldest first. Those that end meanwhile stay valid until the handler returns.
+    // Oldest first. Calls that end meanwhile stay valid until the event handler returns.
     std::vector<relay_entity*> all() const;
-    relay_entity* find(context_t number) const; // null for none, like all below
+    relay_entity* find(context_t number) const; // null if none, like all below
 
     // The leg whose present call or channel has sent an event with that context.
     relay_connector* find_leg(context_t context) const;
@@ -22,7 +23,7 @@ public:
     void add_line(leg_line& line) { lines_[line.context] = &line; }
     void remove_line(const leg_line& line) { lines_.erase(line.context); }
 
-    relay_call_index& index() { return index_; } // in which each call files itself
+    relay_call_index& index() { return index_; } // each call adds itself
     auto with_conference_id(const guid& id) const {
         return index_.by_conference.find(relay_call_index::key_of(id));
     }
@@ -34,7 +35,7 @@ public:
         return index_.by_music.first(relay_call_index::key_of(interface));
     }
 
-    context_t begin_lookup(relay_entity& of); // a question to the DNS, under a number of its own
+    context_t begin_lookup(relay_entity& of); // returns the number of a new DNS query
     relay_entity* end_lookup(context_t number);
 
     template <class Helper>

@@ -1,5 +1,5 @@
-// The search for a destination: the number as far as it is dialled, what the routes made of it, and
-// whether another one would have a turn.
+// The search for a destination: the digits dialled so far, the result of the routes, and whether
+// another destination may be tried.
 #pragma once
 
 #include "common/relay/routing/routing.h"
@@ -10,7 +10,7 @@ enum class retry_at : uint8_t { next_destination, same_destination };
 
 class destination_search {
 public:
-    // ---- The caller. When he dials further digits, the next search knows them.
+    // ---- The caller's request. Digits dialled later count for the next search
 
     void begin(gk_route_request caller) { caller_ = std::move(caller); }
     void set_source(uint64_t slot_bit) { caller_.source = slot_bit; }
@@ -18,7 +18,7 @@ public:
     void set_called(const party_number& number) { caller_.called = number; }
     void complete_number() { caller_.sending_complete = true; }
     bool number_is_complete() const { return caller_.sending_complete; }
-    // Until a pause of that many ticks.
+    // Whether to collect digits, until none has come for dial_timeout() ticks.
     bool collects_digits() const { return enblock_; }
     uint16_t dial_timeout() const { return dial_timeout_; }
 
@@ -26,11 +26,11 @@ public:
 
     gk_route_result next(const gk_route_table& routes, const gk_interface_table& interfaces,
                          const route_trace& trace);
-    bool has(map_flag flag) const { return flags_.has(flag); } // the map that was chosen
+    bool has(map_flag flag) const { return flags_.has(flag); } // of the map chosen
     void go_on_for(const destination_search& other) { flags_ = other.flags_; }
 
     void fail(const cause_ie& cause) { cause_ = cause; }
-    void leg_ended(const cause_ie& cause); // which may say that no other destination does better
+    void leg_ended(const cause_ie& cause);           // some causes rule out other destinations
     const cause_ie& cause() const { return cause_; } // of the last failure
 
     void settle() { is_settled_ = true; } // no other destination is tried

@@ -14,7 +14,7 @@ namespace tarv_os {
 
 namespace {
 
-// One event on its way from one leg to the other.
+// Passes one event from one leg to the other.
 class leg_step {
 public:
     leg_step(relay_connector& from, event& e)
@@ -51,7 +51,8 @@ private:
             to_.send(sig_event_channels{std::exchange(media, {{}, media.command, media.channel})});
     }
 
-    // An interface that can't listen before the answer is connected for the announcement.
+    // Connects an interface that can't play audio before the answer, so that the caller hears the
+    // announcement.
     bool connect_early(bool in_band_info, call_media& media) {
         if (!in_band_info || !to_.at.early_connect)
             return false;
@@ -160,18 +161,18 @@ private:
                       octet(now.tm_hour), octet(now.tm_min)};
     }
 
-    // The network tells what its clocks on the wall show. In the night in which summer ends that is
-    // the same twice, and ours isn't wrong while it shows that too.
+    // The network sends local time without a time zone. When summer time ends, one hour occurs
+    // twice, so the clock is also right if its local time is the same.
     static void follow_clock_of(std::span<const uint8_t> told) {
-        constexpr int64_t tolerance = 90; // seconds; the element has none
+        constexpr int64_t tolerance = 90; // seconds; the element has only minutes
         const std::tm shown{.tm_min = told[4],
                             .tm_hour = told[3],
                             .tm_mday = told[2],
                             .tm_mon = told[1] - 1,
                             .tm_year = told[0] + 100,
-                            .tm_isdst = -1}; // as the season has it
+                            .tm_isdst = -1}; // daylight saving by date
         const int64_t reading = lib_timegm(shown);
-        const int64_t date = reading ? kernel::local_to_date(shown) : 0; // some tell only zeros
+        const int64_t date = reading ? kernel::local_to_date(shown) : 0; // some networks send zeros
         const auto is_near = [](int64_t a, int64_t b) { return std::abs(a - b) <= tolerance; };
         if (date > 0 && !is_near(date, kernel::get_date()) &&
             !is_near(reading, lib_timegm(kernel::get_local_date())))
@@ -221,7 +222,7 @@ private:
         from_.send(sig_event_hold_ack{});
     }
 
-    // An ISDN phone gives its channel back while it holds a call.
+    // An ISDN phone releases its channel while it holds a call.
     void on_retrieve(sig_event_retrieve&) {
         if (!to_.has_call())
             return;
@@ -300,7 +301,7 @@ void take_media_records(relay_connector& leg, const sig_event_media_info::direct
         leg.entity.relay.records.call_event("Media", leg.entity);
 }
 
-// ---- Between the channels
+// ---- Events between channels
 
 static serial* media_partner_of(const relay_connector& leg) {
     const relay_entity& call = leg.entity;

@@ -1,4 +1,4 @@
-// What the legs of a call say once they exist, up to its end.
+// Handles the events from the legs of a call.
 #pragma once
 
 #include "common/relay/call/relay_context.h"
@@ -7,11 +7,11 @@ namespace tarv_os {
 
 // ---- relay_call_flow.cpp
 
-void on_leg_event(relay_connector& from, event& e);     // of its call
-void handle_leg_event(relay_connector& from, event& e); // that has passed the hook
+void on_leg_event(relay_connector& from, event& e);     // from the leg's call
+void handle_leg_event(relay_connector& from, event& e); // after the hook for feature codes
 void on_channel_event(relay_connector& from, event& e);
 
-// The records that are null stay as they are.
+// Null leaves a record unchanged.
 void take_media_records(relay_connector& leg, const sig_event_media_info::direction* sent,
                         const sig_event_media_info::direction* received);
 

@@ -1,4 +1,4 @@
-// What other calls of a relay find a call by.
+// The ids by which other calls of a relay find a call.
 #pragma once
 
 #include "common/lib/format_value.h"
@@ -27,9 +27,9 @@ public:
     void set_transfer_id(uint32_t id);
     void set_pr_call_id(uint32_t id);
 
-    void offer_music(const id8& interface); // to calls that are held there
+    void offer_music(const id8& interface); // to calls on hold at that interface
     void withdraw_music() { by_music_.remove(); }
-    void remove(); // nobody finds the call any more
+    void remove(); // the call can't be found any more
 
 private:
     void file(text_index<relay_entity>::entry& entry, text_index<relay_entity>& index, uint32_t id);

@@ -11,7 +11,7 @@ class relay_connector;
 class relay_entity;
 class relayfty_call;
 
-// To a call or one of its legs, and null once that call has ended.
+// A weak pointer to a call or one of its legs. Null once the call has ended.
 template <class Part>
 class call_link {
 public:
@@ -26,7 +26,7 @@ private:
     std::weak_ptr<Part> part_;
 };
 
-// What is known of the party at a leg. "Local" is the number that stands for the other leg.
+// The properties of a leg and its party. `local` is the number that represents the other leg.
 struct leg_facts {
     leg_interface at;
     leg_media_settings media;
@@ -35,35 +35,35 @@ struct leg_facts {
     text url, div_url;
     ip_addr peer_addr;
     uint16_t peer_port = 0;
-    context_t ref = 0; // of its stack for the far endpoint: the same in all calls of one ISDN phone
+    context_t ref = 0; // identifies the far endpoint: the same in all calls of an ISDN phone
 
-    bool is_called = false; // by the relay, whichever place it has now
+    bool is_called = false; // called by the relay, even if it is `incoming` now
     bool held = false, remote_hold = false;
-    bool told_of_hold = false; // which his party does by himself, and may not retrieve him
+    bool told_of_hold = false; // notified of being on hold; the peer may not report the retrieval
     bool sending_complete = false, no_cdpn = false;
     bool paused = false; // its channel needs CHANNEL_UNPAUSE
     bool in_band_info = false;
     bool disconnect_sent = false, release_pending = false;
     bool no_cdr = false;
     std::optional<tone> playing;
-    call_link<relay_connector> replaces; // a leg that is let go when this one has its answer
-    uint32_t changes_at_once = 0;        // of the remote party, within one second
+    call_link<relay_connector> replaces; // a leg to release when this one is answered
+    uint32_t changes_at_once = 0;        // changes of the remote party within one second
 
     const char *media_prot = nullptr, *media_mode = nullptr;
     sig_event_media_info::direction tx_media, rx_media;
 };
 
-// The objects of a stack that serve a leg. They stay bound under its context, wherever it moves.
+// The stack's objects for a leg. They keep their context when the leg moves to another call.
 struct leg_line {
     leg_line(serial& relay, relay_connector& leg) : leg(&leg), end(relay, context) {}
 
     const context_t context = next_relay_context();
     relay_connector* leg;
     call_end end;
-    std::unique_ptr<facility_entity> facilities; // are needed before there is a call
+    std::unique_ptr<facility_entity> facilities; // needed before the call exists
 };
 
-// One of the two places in a call. A transfer exchanges what two such places hold.
+// One of the two sides of a call. A transfer exchanges the contents of two sides.
 class relay_connector : public leg_facts {
 public:
     explicit relay_connector(relay_entity& entity) : entity(entity) {}
@@ -72,7 +72,7 @@ public:
     relay_entity& entity;
     serial_ptr<relayfty_call> hook; // the feature codes, through which its signalling passes
 
-    bool is_incoming() const; // by its place
+    bool is_incoming() const; // by its side
     relay_connector& other() const;
     call_link<relay_connector> link();
 
@@ -82,7 +82,7 @@ public:
     bool create_channel(int kind, const char* name);
     void create_facility_entity(signaling& of);
     void close_channel();
-    void close(); // all three
+    void close(); // call, channel and facilities
 
     call* get_call() const { return line_ ? line_->end.get_call() : nullptr; }
     serial* channel() const { return line_ ? line_->end.channel() : nullptr; }
@@ -98,19 +98,19 @@ public:
     void release_counter();
     const std::string& counter() const { return counter_; }
 
-    // ---- Events; each is dropped when its receiver isn't there
+    // ---- Events, which are dropped if there is no receiver
 
     void send(event e);    // to the call
-    void deliver(event e); // the same by way of the hook
+    void deliver(event e); // the same, through the hook if there is one
     void send_to_channel(event e);
     void send_coder_settings(const leg_media_settings& settings);
     void play(std::optional<tone> which); // none stops it
 
-    packet encode(const event& facility) const; // none without an encoding
+    packet encode(const event& facility) const; // null if it has no encoding
     packet_list encode_alone(const event& facility) const;
     bool send_facility(const event& facility); // in a SIG_FACILITY; false without an encoding
 
-    void exchange(relay_connector& with);       // all that they hold
+    void exchange(relay_connector& with);       // all contents
     void take_line_of(relay_connector& former); // only the stack's objects, and the counter
 
 private:

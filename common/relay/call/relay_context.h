@@ -1,4 +1,4 @@
-// What the calls of a relay work with.
+// The parts of a relay that its calls use.
 #pragma once
 
 #include "common/media/rtpch.h"

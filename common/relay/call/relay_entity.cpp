@@ -28,7 +28,7 @@ void relay_entity::let_go() {
     }
 }
 
-// ---- Small steps
+// ---- Properties
 
 const std::string& relay_entity::counter() const {
     return outgoing.counter().empty() ? incoming.counter() : outgoing.counter();
@@ -46,7 +46,7 @@ void relay_entity::unpause_both() {
     outgoing.send_to_channel(channel_event_unpause{});
 }
 
-// ---- The dump
+// ---- Text for memory dumps
 
 static std::string flags_text(std::initializer_list<std::pair<bool, const char*>> flags) {
     std::string all = "flags";

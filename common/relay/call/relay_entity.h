@@ -1,5 +1,5 @@
-// One relayed call: the leg on which it came, and the one on which it goes on. What happens to it
-// stands in functions over its legs: call_setup.h, relay_call_flow.h, and the folder service.
+// One relayed call, with its incoming and its outgoing leg. Its behaviour is in functions: see
+// call_setup.h, relay_call_flow.h and the folder service.
 #pragma once
 
 #include "common/relay/call/call_progress.h"
@@ -24,32 +24,32 @@ enum class relay_call_type : uint8_t {
     dialog
 };
 
-// What the caller asks for.
+// The caller's request.
 struct relay_call_offer {
     relay_call_type type = relay_call_type::media;
     int16_t channel = 0;  // 0: it has no media
-    party_number dialled; // in overlap, before the maps of that interface
+    party_number dialled; // digits from overlap dialling, before number maps
     ucs2_text calling_name, called_name;
-    sig_event_setup setup; // as it came; each attempt sends a copy
+    sig_event_setup setup; // as received; each attempt sends a copy
 };
 
-// What a leg to one destination waits for.
+// The state of an attempt to reach one destination.
 struct relay_attempt {
     std::optional<sig_event_setup> held_setup; // for ENUM, or for the ports of a media relay
-    std::string post_dial;                     // is sent as DTMF after the answer
-    text enum_suffix;                          // none: the destination isn't found by ENUM
-    std::string enum_number;                   // that is being looked up: "+491"
+    std::string post_dial;                     // sent as DTMF after the answer
+    text enum_suffix;                          // empty: no ENUM lookup
+    std::string enum_number;                   // being looked up, such as "+491"
     context_t lookup = 0;
-    bool more_digits = false; // have come since
-    bool redirected = false;  // it has named another destination, and the caller has to go there
-    bool preempts = false;    // another call gives its channel up for it
+    bool more_digits = false; // arrived during the lookup
+    bool redirected = false;  // a SIP destination has sent a 302, which the caller must follow
+    bool preempts = false;    // another call is releasing its channel for this one
 };
 
-// ---- Of the services, whose files alone write these
+// ---- State of the services, written only in their files
 
 struct call_diversion {
-    std::optional<fty_event_diverting_leg2> last; // that brought the call here
-    party_number rerouted_to;                     // as one leg asks of the other
+    std::optional<fty_event_diverting_leg2> last; // the diversion that led the call here
+    party_number rerouted_to;                     // target of a partial rerouting
     bool deflection_sent = false;
 };
 
@@ -65,18 +65,18 @@ struct call_transfer {
     };
     step at = step::none;
     call_link<relay_entity> peer;
-    call_link<relay_connector> source;      // the leg of who transfers
-    call_link<relay_connector> destination; // that of who is transferred
+    call_link<relay_connector> source;      // leg of the transferring party
+    call_link<relay_connector> destination; // leg of the transferred party
     uint32_t ect_link_id = 0;
-    call_link<relay_connector> ect_leg;     // that has asked for it
-    call_link<relay_connector> proposed_to; // path replacement
+    call_link<relay_connector> ect_leg;     // leg that has requested the explicit transfer
+    call_link<relay_connector> proposed_to; // leg that a path replacement moves to another call
 };
 
 struct call_completion {
-    context_t request = 0; // the record that this call stands for
-    bool inbound = false;  // an ISDN caller has asked
+    context_t request = 0; // the completion record that this call belongs to
+    bool inbound = false;  // requested by an ISDN caller
     guid inbound_id{};
-    call_link<relay_entity> inbound_call; // of which this one is the recall
+    call_link<relay_entity> inbound_call; // the call for which this is the recall
     bool is_recall = false;
 };
 
@@ -86,7 +86,7 @@ struct call_charge {
     std::string amount, currency;
 };
 
-// The call table owns it until neither leg has a call. It is deleted when the handler has returned.
+// Owned by the call table until neither leg has a call. Deleted after the event handler returns.
 class relay_entity final : public retirable {
 public:
     MEM_CLASS_DESCRIBED(relay_entity, "relay_entity", describe)
@@ -96,7 +96,7 @@ public:
 
     relay_context& relay;
     const context_t number = next_relay_context(); // of its timer; older calls have lower ones
-    const uint16_t id = mem_stamp(this);           // for people
+    const uint16_t id = mem_stamp(this);           // for logs and commands
     const bool appl_busy;
 
     relay_connector incoming{*this}, outgoing{*this};
@@ -113,16 +113,16 @@ public:
     serial_ptr<relay_media_relay> media_relay;
     serial_ptr<relay_moh_relay> moh_relay;
     relay_call_ids ids;
-    // For the next digit, for digits after the answer, until a channel is free, or for who has to
-    // follow a redirection or to join two parties.
+    // Runs for the next digit, for digits after the answer, until a channel is free, or until a
+    // redirection or the joining of two parties is complete.
     p_timer timer;
 
     bool has_media() const { return offer.channel; }
     bool interprets() const { return routing.has(map_flag::interpret); }
     const char* type_name() const;
-    const std::string& counter() const; // on which it counts
+    const std::string& counter() const; // in which the call counts
     void unpause_both();
-    void let_go(); // of all that it holds, and of all who know it: the call table has dropped it
+    void let_go(); // drops all references from and to the call, which the call table has removed
 
     call_link<relay_entity> link() { return link_to(*this); }
     template <class Part>

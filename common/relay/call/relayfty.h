@@ -1,5 +1,5 @@
-// The feature codes of a relay. They serve the phones at a port whose registration has "/reg.fty":
-// the leg on that registration is the network's side of the engine, the other leg the user's.
+// Feature codes of a relay, for phones at a port whose registration has "/reg.fty". The leg on that
+// registration is the network side of the feature code engine, the other leg the user side.
 #pragma once
 
 #include "common/os/modular.h"
@@ -22,14 +22,14 @@ public:
     std::unique_ptr<dtmffty_ep> create_endpoint(relay_context& relay, const gk_interface& of);
 };
 
-// Stands in the place of a leg, which ends it when the call ends.
+// Intercepts the signalling of a leg, which ends this hook when the call ends.
 class relayfty_call final : public dtmffty_call {
 public:
     MEM_CLASS(relayfty_call, "relayfty_call")
 
     relayfty_call(dtmffty_ep& endpoint, relay_connector& leg);
     void hook_into(relay_connector& leg) { leg_ = leg.link(); }
-    void leg_released(event release); // which the relay then handles itself
+    void leg_released(event release); // the relay then handles the release itself
 
 private:
     void network_setup(sig_event_setup& setup, const std::vector<event>& request) override;

@@ -89,7 +89,7 @@ constexpr interface_option coder_option(const char* name) {
             [](const settings& s) { return stored_value(coder_spec_text(s.*Field)); }};
 }
 
-// ---- Options that are like no other
+// ---- Options with special values
 
 void read_name(settings& s, const char* word) {
     constexpr size_t max_name = 15;
@@ -197,7 +197,7 @@ constexpr interface_option all_options[] = {
      [](settings& s, const char* word) { s.aliases = parse_alias_list(str::view(word)); },
      [](const settings& s) { return value_if(!s.aliases.empty(), alias_list_text(s.aliases)); }},
     {"prefixes", "g", value::word, [](settings&, const char*) {},
-     [](const settings&) { return stored_value(); }}, // of old configurations
+     [](const settings&) { return stored_value(); }}, // from old configurations
 
     // SIP
     stack_option<0>("no-video", "gs"),
@@ -244,7 +244,7 @@ constexpr interface_option all_options[] = {
     coder_option<&settings::coder, coder::g729a>("coder"),
     coder_option<&settings::lcoder, coder::g711a>("lcoder"),
 
-    // The number plan of a port. Lines know these only in small letters.
+    // The number plan of a port. Lines accept these options only in lower case.
     text_option<&settings::plan>("maps", "I", value::word),
     text_option<&settings::area>("area", "I", value::word),
     text_option<&settings::root>("root", "I", value::word),
@@ -257,7 +257,7 @@ constexpr interface_option all_options[] = {
     text_option<&settings::msn3>("msn3", "I", value::word),
     text_option<&settings::ext3>("ext3", "I", value::word),
 
-    // Only of a registration, as "/reg.fty"
+    // Only for registrations, as in "/reg.fty"
     flag_option<&settings::features>("fty", ""),
     text_option<&settings::group>("grp", "", value::encoded),
     text_option<&settings::hotline>("dd", "", value::word),

@@ -8,15 +8,15 @@ namespace tarv_os {
 struct interface_option {
     enum class value : uint8_t {
         none,    // a switch
-        word,    // as it stands
-        encoded, // in the form of URLs
-        host,    // read like that, but written as it stands where that is safe
+        word,    // written as is
+        encoded, // URL-encoded
+        host,    // read as URL-encoded, but written as is if that is safe
     };
 
     const char* name;
-    const char* lines; // that know it: g for "gateway", i for "interface", s for "sip"
+    const char* lines; // kinds of lines: g for "gateway", i for "interface", s for "sip"
     value takes;
-    void (*read)(interface_settings& into, const char* decoded);        // null: without a value
+    void (*read)(interface_settings& into, const char* decoded);        // null: no value given
     std::optional<std::string> (*stored)(const interface_settings& of); // none: not to be written
     const char* other_key = nullptr;                                    // in forms and XML
 
@@ -26,13 +26,13 @@ struct interface_option {
     std::string written(std::string_view its_value) const; // " /NAME VALUE"
 
     static std::span<const interface_option> all();
-    static const interface_option* find(std::string_view name);  // in any case; null for none
-    static const interface_option& named(std::string_view name); // one that exists
+    static const interface_option* find(std::string_view name);  // ignores case; null if none
+    static const interface_option& named(std::string_view name); // must exist
 };
 
 using option_names = std::span<const char* const>;
 
-// Runs of options in the order in which they are written.
+// Options that are written in this order.
 constexpr const char* sip_behaviour_options[] = {"local-domain-as-filter",
                                                  "direct-sig",
                                                  "no-early-media",

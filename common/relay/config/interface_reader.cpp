@@ -39,7 +39,8 @@ interface_settings begin_settings(arguments words, interface_kind kind) {
     return made;
 }
 
-// In these two kinds of lines some options take the next word whatever it is.
+// Reads "gateway" and "interface" lines, where some options take the next word even if that looks
+// like an option.
 void read_word_by_word(arguments words, interface_settings& into) {
     for (size_t at = first_option; at < words.size(); ++at) {
         const interface_option* option = option_of(words[at], into.kind);
@@ -98,7 +99,7 @@ id8 registration_id(const char* word) {
     return map_destination::take(rest).id;
 }
 
-// It has the name and the media of its owner.
+// The registration gets the name and the media options of its owner.
 std::optional<interface_settings> read_registration(arguments words,
                                                     const interface_settings& owner) {
     static constexpr const char* names[] = {
@@ -177,7 +178,7 @@ interface_line read_sip_line(arguments words) {
         str::view value = value_at(words, at + 1);
         if (!option || (value.empty() && !std::ranges::count(need_no_value, option->name)))
             continue;
-        if (str::view(option->name) == "alias" && value[0] != ':') // a number, or else a name
+        if (str::view(option->name) == "alias" && value[0] != ':') // only its number, if any
             value = value.substr(0, value.find(':'));
         option->take(trunk, std::string(value).c_str());
     }

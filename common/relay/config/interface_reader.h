@@ -1,5 +1,4 @@
-// Reads the lines that configure interfaces. Nothing in them is an error: what isn't known is
-// passed over.
+// Reads the lines that configure interfaces. There are no errors: unknown words are ignored.
 //
 //     gateway ID FLAGS /OPTION ...
 //     interface ID - REG-ID FLAGS /OPTION ... /reg PROTOCOL /reg.OPTION ...

@@ -1,4 +1,4 @@
-// What a configuration line says of an interface.
+// The settings of an interface in its configuration line.
 #pragma once
 
 #include "common/relay/routing/number_mapping.h"
@@ -10,17 +10,17 @@
 
 namespace tarv_os {
 
-// A "gateway" line, an "interface" line for a port of the device, a "sip" line; and the
-// registration that one of the last two may bring along.
+// Interfaces of a "gateway" line, of an "interface" line (a port of the device) and of a "sip"
+// line; and the registration that the last two may contain.
 enum class interface_kind : uint8_t { voip, phys, sip, reg };
 const char* interface_kind_name(interface_kind kind);
 
-// What lines call the values of voip_type.
+// The names of voip_type values in configuration lines.
 constexpr const char* interface_type_names[] = {"gw", "ep", "gk-ep", "gk-gw", "enum"};
-const char* protocol_name(voip_protocol protocol); // null for one without
+const char* protocol_name(voip_protocol protocol); // null if it has none
 bool is_sip(voip_protocol protocol);
 
-// The stack's own options that the relay has to know.
+// Options of the SIP stack that the relay needs to know.
 constexpr uint32_t closed_federation = 1 << 20, open_federation = 1 << 21;
 
 struct interface_alias {
@@ -42,7 +42,7 @@ struct media_options {
     bool t38 = false, audio_fax = false;
     bool media_relay = false, video_relay = false;
     bool no_dtmf = false, pcm = false;
-    bool moh = false; // its calls are held ones, which share one call to the music
+    bool moh = false; // for calls on hold, which share one call to the music source
     text record;
 };
 
@@ -61,7 +61,7 @@ struct interface_settings : media_options {
     interface_maps maps;
 
     // With a protocol stack
-    voip_protocol protocol = voip_protocol::h323; // that is wanted
+    voip_protocol protocol = voip_protocol::h323; // as configured
     uint32_t type = voip_type::gateway;
     bool has_addr = false;
     ip_addr addr, alt_gk, mask = whole_mask;
@@ -76,16 +76,16 @@ struct interface_settings : media_options {
     bool trace = false;
     std::vector<interface_alias> aliases;
 
-    // Of a port: the number plan from which its maps were made
+    // For a port: the number plan from which its maps are generated
     text plan, area, ntl, intl, root, msn1, ext1, msn2, ext2, msn3, ext3;
 
-    // Of a registration: feature codes
+    // For a registration: feature codes
     bool features = false;
     text group, hotline, hotline_delay, lock_exceptions;
 
     bool is_federation() const { return options & (closed_federation | open_federation); }
     bool is_wildcard() const;                                   // any number may register
-    const char* protocol_word(voip_protocol of_provider) const; // "TH323"; null for none
+    const char* protocol_word(voip_protocol of_provider) const; // such as "TH323"; null if none
 };
 
 } // namespace tarv_os

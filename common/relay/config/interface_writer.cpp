@@ -79,7 +79,7 @@ private:
     }
     void put(names all) { put(option_names(all)); }
 
-    // After a slip of the fingers the old password stays.
+    // If the two entries differ, the old password stays.
     void put_password(const id8& id, bool has_one, const std::string& prefix = {}) {
         if (form_) {
             const std::string first = (*form_)[prefix + "pwd"];
@@ -161,7 +161,8 @@ private:
         put({"stun-srv", "reg-ttl"});
     }
 
-    // The form has no field for the port behind it, which stays as long as the address does.
+    // The form has no field for the port after the address, so keep the port unless the address
+    // changes.
     void put_addr_of_form() {
         if (own_.remote_port && (*form_)["addr"] == lib_string("%a", own_.addr))
             put_stored("addr", own_);
@@ -235,7 +236,7 @@ private:
             put_stored(name, *reg, "reg.");
     }
 
-    // The form has some fields once for each protocol.
+    // Some fields are in the form once for each protocol.
     void put_registration_of_form() {
         const std::string protocol = str::value_word((*form_)["reg"]);
         if (protocol.empty())

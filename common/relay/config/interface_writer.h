@@ -1,4 +1,4 @@
-// Writes the options of an interface's line anew: from what it has, or from a submitted form.
+// Writes the options of an interface's line, from its settings or from a submitted form.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -13,8 +13,8 @@ class form_fields {
 public:
     form_fields() = default;
     explicit form_fields(arguments words);
-    const std::string* find(const std::string& key) const; // null for none
-    std::string operator[](const std::string& key) const;  // empty for none
+    const std::string* find(const std::string& key) const; // null if none
+    std::string operator[](const std::string& key) const;  // empty if none
 
 private:
     std::map<std::string, std::string> values_;
@@ -23,11 +23,11 @@ private:
 struct stored_interface {
     const interface_settings& own;
     voip_protocol protocol;                 // of its provider
-    const interface_settings* registration; // null for none
+    const interface_settings* registration; // null if none
     voip_protocol registration_protocol;
 };
 
-// What is given takes the place of what the interface has.
+// New values, which replace those of the interface.
 struct interface_change {
     const form_fields* form = nullptr;
     std::optional<std::string> number_maps; // " /cgpn-in ..."
@@ -39,7 +39,7 @@ struct written_interface {
     bool passwords_differ = false;
 };
 
-// A new password of the form goes into the variables at once.
+// Stores a new password from the form in the variables at once.
 written_interface write_interface(const stored_interface& stored, const interface_change& change);
 
 } // namespace tarv_os

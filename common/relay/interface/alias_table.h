@@ -1,4 +1,4 @@
-// The numbers and names of an interface, and who has registered for them.
+// The aliases (numbers and names) of an interface, and the registrations that hold them.
 #pragma once
 
 #include "common/lib/enum_words.h"
@@ -18,10 +18,10 @@ struct gk_registration {
     uint16_t port = 0;
     text proxy;
     std::string product;
-    packet aliases; // as they were confirmed
+    packet aliases; // as confirmed
     bool authenticated = false;
 
-    // Whom an interface has found outside: without an address only itself.
+    // The kind of an interface's peer. Without an address, that is the interface itself.
     static kind kind_of_peer(const ip_addr& addr) {
         return ip_addr_is_any(addr) ? kind::interface : kind::gatekeeper;
     }
@@ -34,19 +34,19 @@ struct gk_alias : interface_alias {
     context_t holder = 0; // the handle of a registration, which may have ended
 };
 
-// In the order in which they were added; of several that fit, the first counts.
+// Aliases in the order in which they were added. If several match, the first one is used.
 class alias_table {
 public:
     gk_alias& add(const interface_alias& alias);
     const std::vector<std::unique_ptr<gk_alias>>& all() const { return aliases_; }
 
-    gk_alias* by_number(std::string_view digits) const; // null for none, like the others
+    gk_alias* by_number(std::string_view digits) const; // null if none, like the others
     gk_alias* by_name(std::u16string_view name) const;
     gk_alias* find(const alias_entry& entry) const;
 
     struct called_alias {
         gk_alias* alias = nullptr;
-        bool incomplete = false; // more digits may find one
+        bool incomplete = false; // more digits may match an alias
     };
     called_alias by_beginning(std::string_view dialled) const;
 
@@ -55,7 +55,7 @@ private:
 
     std::vector<std::unique_ptr<gk_alias>> aliases_;
     digit_index numbers_;
-    digit_index beginnings_; // of the numbers, each shorter than its number
+    digit_index beginnings_; // proper prefixes of the numbers
     std::map<std::u16string, gk_alias*, std::less<>> names_;
 };
 

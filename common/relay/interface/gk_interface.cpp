@@ -18,7 +18,7 @@ voip_protocol gk_interface::protocol() const {
 }
 
 bool gk_interface::is_isdn() const {
-    // Ports number their protocols themselves.
+    // Ports number protocols in their own way: here this value is ISDN.
     return sig_ && sig_->get_prot() == voip_protocol::tsip;
 }
 
@@ -39,7 +39,7 @@ uint32_t gk_interface::call_options() const {
 static bool is_data_bearer(std::span<const uint8_t> bearer) {
     constexpr uint8_t unrestricted_digital = 0x88, restricted_digital = 0x89, last_of_group = 0x80;
     constexpr uint8_t layer_bits = 0x60, layer_1 = 0x20, protocol_bits = 0x1f;
-    constexpr uint8_t rate_adaptions[] = {1, 7, 8, 9}; // V.110, not of the ITU, V.120, X.31
+    constexpr uint8_t rate_adaptions[] = {1, 7, 8, 9}; // V.110, non-ITU, V.120, X.31
     if (bearer.empty() || (bearer[0] != unrestricted_digital && bearer[0] != restricted_digital))
         return false;
     const auto octet4_end = std::find_if(bearer.begin() + 1, bearer.end(),

@@ -1,4 +1,4 @@
-// One interface of the relay while it runs.
+// A running interface of the relay.
 #pragma once
 
 #include "common/feature_codes/dtmffty_ep.h"
@@ -7,10 +7,10 @@
 
 namespace tarv_os {
 
-// Interfaces, calls and their legs are bound under numbers of one counter.
+// Returns a new event context. Interfaces, calls and legs share one counter.
 context_t next_relay_context();
 
-// What a leg takes from its interface. It keeps that when the interface goes.
+// Properties that a leg copies from its interface, and keeps when the interface is removed.
 struct leg_interface {
     id8 id{};
     uint64_t slot_bit = 0;
@@ -41,27 +41,27 @@ public:
     context_t context() const { return context_; } // of its listeners
     bool is_port() const { return settings_.kind == interface_kind::phys; }
     bool is_registrar() const { return !is_port() && settings_.type == voip_type::registrar; }
-    bool is_isdn() const; // of a port: it also signals outside of calls
+    bool is_isdn() const; // a port that also signals outside calls
     voip_provider* provider() const { return provider_; }
     voip_protocol protocol() const; // of the provider
 
-    const shared_signaling& sig() const { return sig_; } // none while it can't be used
+    const shared_signaling& sig() const { return sig_; } // empty while it can't be used
     bool listens() const { return listen_ && !cancelled_; }
     bool is_up() const { return link_state_; }
     bool needs_password() const { return needs_password_; }
     alias_table& aliases() { return aliases_; }
     const alias_table& aliases() const { return aliases_; }
-    // Own, or the fixed peer.
+    // The interface's own registration, or its fixed peer.
     const gk_registration* static_reg() const { return static_reg_.get(); }
     dtmffty_ep* features() const { return features_.get(); }
     const gk_interface* registration() const { return registration_.lock().get(); }
 
     leg_interface for_leg() const;
-    uint32_t call_options() const; // for a call on it
-    // An interface without audio bearers turns that into speech.
+    uint32_t call_options() const; // for calls on this interface
+    // Changes an audio bearer to speech if the interface doesn't support audio bearers.
     leg_media_settings media_settings(decltype(sig_event_setup::bc)& bearer) const;
 
-    // Outside of calls, on ISDN
+    // ISDN facilities outside calls
     event decode_cei_facility(const packet& p) const;
     void send_cei_facility(serial& from, const event& facility) const;
 
@@ -83,7 +83,7 @@ private:
     std::unique_ptr<facility_entity> cei_facilities_;
 
     uint8_t link_state_ = 0;
-    uint32_t alarm_ = 0; // its code, while one is raised
+    uint32_t alarm_ = 0; // code of the alarm raised, or 0
     std::unique_ptr<gk_registration> static_reg_;
     std::unique_ptr<dtmffty_ep> features_;
 };

@@ -144,9 +144,9 @@ void gk_interface_table::unregister_confirmed(ras_event_unregister_confirm&, ser
         forget(*old);
 }
 
-// Its signaling closes when the last leg on it has gone too.
+// The signaling closes after the last leg on it.
 void gk_interface_table::forget(const gk_interface& removed) {
-    const auto kept = removed.shared_from_this(); // its end releases calls, which look at the lists
+    const auto kept = removed.shared_from_this(); // deleting it releases calls, which use the lists
     std::erase(removed_, kept);
 }
 
@@ -172,7 +172,7 @@ void gk_interface_table::clear_alarm(gk_interface& interface) {
         gk_.send(log_, log_event_clear_alarm{code, alarm_source(interface)});
 }
 
-// The states 0 and 1 tell of the line, 2 and 3 of the link on it.
+// States 0 and 1 report the line as down and up; 2 and 3 do so for the data link on it.
 void gk_interface_table::link_info(gk_interface& interface, const sig_event_link_info& info) {
     if (info.state > 3 || interface.cancelled_)
         return;
@@ -189,7 +189,7 @@ void gk_interface_table::registration_up(ras_event_registration_up& e, serial* s
         return;
     if (interface->features_)
         interface->features_->registered(e);
-    else if (!is_sip(interface->protocol())) // there it would be an INVITE to nobody
+    else if (!is_sip(interface->protocol())) // on SIP it would be an INVITE without destination
         user_.dummy_call(*interface);
     interface->static_reg_.reset(new gk_registration{
         .is = gk_registration::kind_of_peer(e.addr), .addr = e.addr, .aliases = e.alias});

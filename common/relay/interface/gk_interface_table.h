@@ -1,5 +1,5 @@
-// The interfaces of a relay, from their line to the end of their signaling, and the protocol stacks
-// on which they stand.
+// The interfaces of a relay, from their configuration line to the end of their signaling, and the
+// protocol stacks that they use.
 #pragma once
 
 #include "common/relay/config/interface_reader.h"
@@ -10,11 +10,11 @@ namespace tarv_os {
 
 struct vars_record;
 
-// What the interfaces need of those who handle the calls.
+// What the interfaces need from the relay, which handles the calls.
 class interface_user {
 public:
-    virtual serial& call_serial() = 0; // is offered the calls
-    virtual std::unique_ptr<dtmffty_ep> new_fty_endpoint(const gk_interface& of) = 0; // or none
+    virtual serial& call_serial() = 0; // receives the calls offered
+    virtual std::unique_ptr<dtmffty_ep> new_fty_endpoint(const gk_interface& of) = 0; // may be null
     virtual void dummy_call(gk_interface& registered) = 0;
 
 protected:
@@ -25,28 +25,29 @@ class gk_interface_table {
 public:
     static constexpr size_t slots = 64, max_providers = 8;
 
-    // The gatekeeper's serial is the user of the signalings, and sends the alarms.
+    // `gk` receives the events of the signalings, and sends alarms.
     gk_interface_table(serial& gk, interface_user& user, serial* log)
         : gk_(gk), user_(user), log_(log) {}
 
     // ---- Providers
 
-    void add_provider(voip_provider* provider); // nothing for null
+    void add_provider(voip_provider* provider); // ignores null
     std::vector<voip_provider*> providers() const;
-    voip_provider* provider_of_gatekeeper(const serial* gatekeeper) const; // null for none
+    voip_provider* provider_of_gatekeeper(const serial* gatekeeper) const; // null if none
     bool is_private(const ip_addr& addr) const;
     void set_gk_id(const text& id);
 
     // ---- Configuration
 
     void add(interface_line line); // dropped when its id is taken, or no slot is free
-    // Interfaces that follow under the same ids take over the signalings that still fit.
+    // Removes all interfaces. Those added next under the same ids take over signalings that still
+    // fit.
     void clear_config();
     void end_features();
 
-    // ---- Finding; null for none
+    // ---- Finding; null if none
 
-    std::vector<gk_interface*> all() const; // by their slots
+    std::vector<gk_interface*> all() const; // by slot
     gk_interface* find(const id8& id) const;
     gk_interface* find_listening(context_t context) const;  // also one that is being removed
     party_number alias_number(const ucs2_text& name) const; // of any registrar
@@ -90,8 +91,8 @@ private:
     const serial_ref log_;
     text gk_id_ = "";
     std::vector<provider_entry> providers_;
-    std::vector<std::shared_ptr<gk_interface>> interfaces_; // slots are given in turn
-    std::vector<std::shared_ptr<gk_interface>> removed_;    // until their signaling has let go
+    std::vector<std::shared_ptr<gk_interface>> interfaces_; // slots are assigned in order
+    std::vector<std::shared_ptr<gk_interface>> removed_;    // until their signaling has ended
 };
 
 } // namespace tarv_os

@@ -7,7 +7,7 @@ namespace tarv_os {
 constexpr uint16_t reason_occupied = 260, reason_no_match = 266;
 constexpr const char* no_match = "RELAY No Match";
 
-// ---- Which interface a request is for
+// ---- Matching requests to interfaces
 
 packet gk_registrar::claim::confirmed() const {
     packet list;
@@ -52,7 +52,8 @@ bool gk_registrar::may_register(const gk_interface& at, const ras_event_registra
     const interface_settings& allowed = at.settings();
     ip_addr masked = e.addr;
     std::ranges::transform(masked.bytes, allowed.mask.bytes, masked.bytes.begin(), std::bit_and());
-    // The mask of an IPv4 network is an IPv4 address too, and keeps what makes it one.
+    // An IPv4 mask is stored as an IPv4-mapped address, so masking keeps the prefix of such
+    // addresses.
     const bool from_its_network =
         ip_addr_is_any(allowed.addr) || ip_addr_is_any(e.addr) || masked == allowed.addr;
     const gk_registration* standing = find(e.refreshed);
@@ -118,7 +119,7 @@ void gk_registrar::registration(ras_event_registration& e, serial* gatekeeper) {
                                             confirmed, e.verify});
 }
 
-// ---- Questions of calls
+// ---- Lookups for calls
 
 const gk_registration* gk_registrar::find(context_t handle) const {
     const auto found = registrations_.find(handle);

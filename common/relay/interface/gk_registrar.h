@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Owns the registrations, which the stacks and the aliases know by their handles.
+// Owns the registrations. Stacks and aliases refer to them by handle.
 class gk_registrar {
 public:
     gk_registrar(serial& gk, gk_interface_table& interfaces) : gk_(gk), interfaces_(interfaces) {}
@@ -14,11 +14,11 @@ public:
     void registration(ras_event_registration& e, serial* gatekeeper);
     void unregistration(ras_event_unregistration& e, serial*) { registrations_.erase(e.reference); }
 
-    const gk_registration* find(context_t handle) const;                      // null for none
+    const gk_registration* find(context_t handle) const;                      // null if none
     ucs2_text name_of(const gk_interface& interface, context_t handle) const; // of its first alias
 
     struct called_endpoint {
-        context_t handle = 0; // 0: nobody is registered there
+        context_t handle = 0; // 0: no endpoint is registered
         bool incomplete = false;
     };
     called_endpoint find_called(const gk_interface& interface, const party_number& number,
@@ -26,9 +26,9 @@ public:
 
 private:
     struct claim {
-        gk_interface* interface = nullptr;         // null: none has all of these aliases
+        gk_interface* interface = nullptr;         // null: no interface has all of these aliases
         std::vector<gk_alias*> aliases;            // each once
-        std::optional<interface_alias> new_number; // that a wildcard would take
+        std::optional<interface_alias> new_number; // which a wildcard would accept
         packet confirmed() const;
     };
 

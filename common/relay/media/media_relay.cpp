@@ -31,7 +31,7 @@ void adjust_media(const relay_connector& from, call_media& media) {
         forwarding->adjust(from, media);
 }
 
-// ---- Its channels
+// ---- Channels
 
 relay_media_relay::relay_media_relay(relay_entity& call)
     : serial("RELAY-MEDIA-RELAY", call.id, false, call.relay.self.owner()), relay_(call.relay),
@@ -134,7 +134,7 @@ void relay_media_relay::configure_rtp(const side& of) {
                                      .recv_type = of.local_type}});
 }
 
-// One side learns where the sender takes video, and the receiver gets the port of the other.
+// Stores the address at which the sender receives video, and gives the receiver our port instead.
 void relay_media_relay::adjust(const relay_connector& from, call_media& media) {
     side &sender = sides_[!from.is_incoming()], &receiver = sides_[from.is_incoming()];
     const bool selects = media.command == channels_command::select;

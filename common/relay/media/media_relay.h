@@ -1,26 +1,26 @@
-// Media that pass through the device, between networks that can't reach each other.
+// Forwards media through the device, between networks that can't reach each other.
 #pragma once
 
 #include "common/relay/call/relay_context.h"
 
 namespace tarv_os {
 
-// Of the module manager's channel drivers: what a master is given, its slaves send.
+// Numbers of the module manager's channel drivers. Slaves send what their master receives.
 constexpr int forwarding_master = 7, forwarding_slave = 8;
 void attach_forwarding(serial& from, serial& slave, const serial& master);
 
-// Two forwarding channels between the legs of a call, and with video two more behind RTP ports of
-// their own. The call table owns it; it closes when its last channel has.
+// Two forwarding channels between the legs of a call; for video two more, with their own RTP ports.
+// Owned by the call table; closes after its last channel.
 class relay_media_relay final : public serial {
 public:
     MEM_CLASS(relay_media_relay, "relay_media_relay")
 
     explicit relay_media_relay(relay_entity& call);
-    bool open(); // false when a channel is missing
+    bool open(); // false if a channel is unavailable
     void detach();
 
     bool relays_video() const { return video_; }
-    bool setup_may_go(); // if not, it sends the held setup when it may
+    bool setup_may_go(); // if not, the held setup is sent later
     serial* channel_for(const relay_connector& leg) const {
         return sides_[!leg.is_incoming()].audio;
     }
@@ -32,7 +32,7 @@ private:
         std::optional<uint16_t> rtp_port;
         ip_addr remote_addr;
         uint16_t remote_port = 0;
-        uint8_t remote_type = 0, local_type = 0; // of the payload
+        uint8_t remote_type = 0, local_type = 0; // payload types
     };
 
     void serial_event(serial* sender, event& e) override;
@@ -49,7 +49,7 @@ private:
 };
 
 bool start_media_relay(relay_entity& call,
-                       packet& offer); // false when there are no channels for it
-void adjust_media(const relay_connector& from, call_media& media); // if its call has one
+                       packet& offer);                             // false: no channels available
+void adjust_media(const relay_connector& from, call_media& media); // if the call has a media relay
 
 } // namespace tarv_os

@@ -41,7 +41,7 @@ bool join_music(relay_entity& call) {
     return true;
 }
 
-// ---- Its channels
+// ---- Channels
 
 relay_moh_relay::relay_moh_relay(relay_entity& call)
     : serial("RELAY-MOH-RELAY", call.id, false, call.relay.self.owner()), relay_(call.relay),

@@ -1,4 +1,4 @@
-// One call to the music feeds all calls that are held at an interface with "/moh".
+// Music on hold: one call to the music source feeds all calls on hold at an interface with "/moh".
 #pragma once
 
 #include "common/lib/list.h"
@@ -6,14 +6,14 @@
 
 namespace tarv_os {
 
-// The first held call is routed to the source, and its relay is the master; those of later calls
-// attach to that. The call table owns it; it closes when its channels have.
+// The first held call is routed to the music source, and its relay is the master, to which those of
+// later calls attach. Owned by the call table; closes after its channels.
 class relay_moh_relay final : public serial, public list_element {
 public:
     MEM_CLASS(relay_moh_relay, "relay_moh_relay")
 
     explicit relay_moh_relay(relay_entity& call);
-    bool open_as_master(); // both are false when a channel is missing
+    bool open_as_master(); // both return false if a channel is unavailable
     bool open_as_slave(relay_moh_relay& master);
     void close();
 
@@ -33,13 +33,13 @@ private:
     call_link<relay_entity> call_;
     serial_ptr<serial> master_channel_, slave_channel_;
     serial_ptr<relay_moh_relay> master_; // of a master: itself
-    list<relay_moh_relay> listeners_;    // of a master: those whose held call is there, its own too
+    list<relay_moh_relay> listeners_;    // of a master: relays with a held call, including itself
     const coder_config held_coder_;
     packet source_channels_;
     bool connected_ = false;
 };
 
-bool start_music_source(relay_entity& call); // false when there are no channels for it
-bool join_music(relay_entity& call);         // false when no source plays at its interface
+bool start_music_source(relay_entity& call); // false: no channels available
+bool join_music(relay_entity& call);         // false: no music source at its interface
 
 } // namespace tarv_os

@@ -10,8 +10,8 @@ cause_ie cause_of_private_network(uint32_t value) {
     return {0x81, static_cast<uint8_t>(value | 0x80)};
 }
 
-// One walk through the routes. It goes on behind the chosen map, and then once more through the
-// maps that only rewrite, to learn whether another could take the call.
+// One search through the routes. After choosing a map it goes on, and then makes a second pass
+// through the maps that only rewrite, to find out whether another destination could take the call.
 class route_search {
 public:
     route_search(const gk_route_table& routes, const gk_interface_table& interfaces,
@@ -64,7 +64,7 @@ private:
         return next::map;
     }
 
-    // ---- The walk
+    // ---- The search
 
     next run_pass() {
         number_ = request_.called;
@@ -264,7 +264,7 @@ private:
             return;
         }
         say("ENBLOCK", "cdpn=%n", number_);
-        // While there is nothing to send, no time runs for the next digit.
+        // Don't run the timer for the next digit while there is nothing to send.
         const std::string_view digits = number_.digits();
         if ((rest >= digits.size() || digits[rest] == '#') && !enblock_by_map_ && map.out.empty())
             result_.enblock = false;
@@ -276,7 +276,7 @@ private:
             result_.is = outcome::incomplete;
     }
 
-    // A degree sign in the name stands for the digits, which then leave the number.
+    // A degree sign in the name is replaced by the digits, which are then removed from the number.
     void take_name(const gk_map& map) {
         std::u16string name;
         for (const char16_t character : map.name.view()) {
@@ -338,7 +338,7 @@ private:
 
     unsigned pass_ = 0;
     unsigned skip_;
-    party_number number_; // the called one, as the maps so far have left it
+    party_number number_; // the called number, as rewritten so far
     bool found_ = false;
     bool rewriting_stopped_ = false;
     bool enblock_by_map_ = false;

@@ -28,17 +28,18 @@ std::string_view take_first(std::string_view& text, size_t length) {
     return std::exchange(text, text.substr(std::min(length, text.size()))).substr(0, length);
 }
 
-// Leaves the character that ends it.
+// Leaves the terminating character in the text.
 std::string_view take_before(std::string_view& text, std::string_view ends) {
     return take_first(text, text.find_first_of(ends));
 }
 
-// None behind the last one.
+// None after the last field.
 std::optional<std::string_view> take_field(std::string_view& text) {
     return skip(text, ",") ? std::optional(take_before(text, ",")) : std::nullopt;
 }
 
-// Digits may be mixed with other signs, which `take_sign` takes off the text if it knows them.
+// Reads digits. Other characters may stand between them: `take_sign` removes those that it knows,
+// and returns false for others.
 template <class TakeSign>
 std::string take_digits(std::string_view& text, std::string_view wildcards, TakeSign take_sign) {
     std::string digits;
@@ -71,7 +72,8 @@ bool is_latin1(std::u16string_view name) {
     return std::ranges::all_of(name, [](char16_t unit) { return unit <= 0xff; });
 }
 
-// What stands between `in` and `out`. A name is in Latin-1, unless that lacks some of it.
+// Reads the name and the arrow between `in` and `out`. The name is in Latin-1, or in UTF-8 if
+// Latin-1 can't represent it.
 void take_name_and_arrow(std::string_view& text, gk_map& map) {
     if (skip(text, ":")) {
         const std::string given = str::url_decode(take_first(text, text.find("->")));
@@ -180,7 +182,7 @@ std::unique_ptr<gk_map> gk_map::read(std::string_view text, map_destination dst,
     map->dst = dst;
     map->cause = cause;
     read_numbers(take_before(text, ","), *map);
-    take_field(text); // a time that nothing uses
+    take_field(text); // an unused time
     map->cgpn_maps = read_cgpn_maps(take_field(text).value_or(""));
     map->text = take_field(text).value_or("");
     read_destination(take_field(text).value_or(""), *map);

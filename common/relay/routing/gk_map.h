@@ -1,5 +1,5 @@
-// A map matches the beginning of a number and rewrites it. Routes are made of maps, and those may
-// have maps for the calling number; interfaces have maps for the numbers that pass them.
+// A map matches the beginning of a number and rewrites it. A route consists of maps, which may have
+// further maps for the calling number. Interfaces have maps for the numbers that pass through them.
 //
 //     0->49:name:uui,,CGPN-MAPS,text,GW1,flags,counter,limit,dial-timeout
 #pragma once
@@ -17,15 +17,16 @@ struct map_destination {
     enum class kind : uint8_t {
         none,
         map,     // only rewrites the number for the maps that follow
-        reverse, // "TRY": only counts when a number is mapped backwards
-        reroute, // in a line: map, and then stop rewriting
+        reverse, // "TRY": used only for reverse mapping
+        reroute, // "RERT": read as `map` with the flag `final`
         disc,
         interface
     };
     kind is = kind::none;
     id8 id{};
 
-    // Takes it off the text. Whatever begins like "MAP", "TRY", "RERT" or "DISC" is that.
+    // Removes the destination from the text. Anything that begins with "MAP", "TRY", "RERT" or
+    // "DISC" is taken as that.
     static map_destination take(std::string_view& text);
     static map_destination of(const id8& interface) { return {kind::interface, interface}; }
     std::string text() const;
@@ -50,9 +51,9 @@ enum class map_flag : char {
 
 class map_flags {
 public:
-    void set_letters(std::string_view letters); // others are passed over
+    void set_letters(std::string_view letters); // ignores unknown letters
     bool has(map_flag flag) const { return has_letter(static_cast<char>(flag)); }
-    std::string letters(std::string_view order) const; // those that are set
+    std::string letters(std::string_view order) const; // the flags that are set
 
 private:
     bool has_letter(char letter) const { return bits_ >> (letter - 'a') & 1; }
@@ -68,12 +69,12 @@ struct gk_map {
     static constexpr size_t max_counter_name = 31;
 
     std::string in;     // "." and "?" match any digit
-    bool whole = false; // digits behind it are dropped
+    bool whole = false; // drops the digits after `in`
     std::string out;
     ucs2_text name;
 
-    // Of an interface
-    std::optional<uint8_t> ton; // as it stands in octet 3
+    // For interfaces
+    std::optional<uint8_t> ton; // as in octet 3
     std::optional<uint8_t> plan;
 
     // For the calling number
@@ -81,9 +82,9 @@ struct gk_map {
     bool restrict_set = false;
     std::optional<uint8_t> screening;
 
-    // Of a route
+    // For routes
     uint16_t id = 0;
-    std::optional<std::string> caret; // this and the remaining digits are sent after the answer
+    std::optional<std::string> caret; // sent after the answer, with the remaining digits
     std::string uui;
     gk_map_list cgpn_maps;
     std::string text; // URL-encoded
@@ -94,9 +95,9 @@ struct gk_map {
     std::string counter;
     uint16_t limit = 0;
     uint16_t dial_timeout = usual_dial_timeout;
-    uint64_t shadow = 0; // the sources whose calls an earlier map of the same `in` takes
+    uint64_t shadow = 0; // sources whose calls match an earlier map with the same `in`
 
-    // No text is wrong: what doesn't belong to an element ends it. A map of an interface has no
+    // Accepts any text: an unexpected character ends an element. Maps of interfaces have no
     // destination.
     static std::unique_ptr<gk_map> read(std::string_view text, map_destination dst = {},
                                         uint32_t cause = 0);

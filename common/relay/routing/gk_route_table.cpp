@@ -69,7 +69,7 @@ void gk_route_table::read_line(arguments words) {
             const uint32_t cause = word.starts_with(',') ? str::to_unsigned(word.substr(1)) : 0;
             for (const char* text : values.subspan(1)) {
                 auto map = read_map(text, to, cause);
-                map->id = static_cast<uint16_t>(route->maps.size()); // by which forms change it
+                map->id = static_cast<uint16_t>(route->maps.size()); // identifies it in forms
                 route->maps.push_back(std::move(map));
             }
         }
@@ -82,7 +82,7 @@ void gk_route_table::read_line(arguments words) {
 
 void gk_route_table::mark_shadows(gk_to& added) const {
     using enum map_destination::kind;
-    // By `in`, and whether only reverse.
+    // By `in`, and whether the map is only for reverse mapping.
     std::map<std::pair<std::string_view, bool>, uint64_t> taken;
     for (const auto& route : routes_) {
         for (const auto& each : route->maps) {
@@ -94,7 +94,7 @@ void gk_route_table::mark_shadows(gk_to& added) const {
     }
 }
 
-// They take the ids of the lines behind the last route, under which a form will write them.
+// They use the ids of the lines after the last route, under which a form will store them.
 void gk_route_table::add_registration_routes() {
     for (const gk_interface* owner : interfaces_.all()) {
         const gk_interface* reg = owner->registration();
@@ -153,7 +153,7 @@ void gk_route_table::count_call(const std::string& counter) {
         ++found->second->calls;
 }
 
-// After a new configuration, calls end that its counters have never counted.
+// After a reconfiguration, calls may end that the new counters have never counted.
 void gk_route_table::release_call(const std::string& counter) {
     if (calls_on(counter))
         --counters_[counter]->calls;

@@ -1,4 +1,4 @@
-// The routes of a relay, with their lines, and the counters that limit their calls.
+// The routes of a relay with their configuration lines, and the counters that limit calls.
 //
 //     route ID /from INTERFACE ... /to DESTINATION[,CAUSE] MAP ...
 #pragma once
@@ -20,7 +20,7 @@ struct gk_to {
     id8 reg{};            // the registration for which it was made
     gk_map_list maps;
 
-    const gk_map* find_map(uint16_t map_id) const; // the first; null for none
+    const gk_map* find_map(uint16_t map_id) const; // the first; null if none
 };
 
 struct gk_call_counter {
@@ -28,13 +28,13 @@ struct gk_call_counter {
     uint16_t calls = 0;
 };
 
-// How a form changes one map of a route.
+// A change to one map of a route.
 struct map_edit {
     enum class place : uint8_t { instead, before, behind };
     uint16_t id = 0;
     std::optional<std::string> text; // of the new map; an empty one deletes
     place where = place::instead;
-    std::optional<std::string> cgpn_maps; // for the old one
+    std::optional<std::string> cgpn_maps; // for the old map
 };
 
 class gk_route_table {
@@ -43,22 +43,22 @@ public:
 
     explicit gk_route_table(const gk_interface_table& interfaces) : interfaces_(interfaces) {}
 
-    void read_line(arguments words); // the id "REG" joins each interface with its registration
+    void read_line(arguments words); // id "REG": routes between interfaces and their registrations
     void clear();
 
     const std::vector<std::unique_ptr<gk_to>>& routes() const { return routes_; }
-    const gk_to* find(const id8& id) const; // null for none
+    const gk_to* find(const id8& id) const; // null if none
 
     // ---- For forms, which move routes from one line to the next
 
     const std::vector<id8>& line_ids() const { return line_ids_; } // in the order first read
     size_t lines_in_use() const { return std::min(lines_in_use_, line_ids_.size()); }
     bool take_unwritten() { return std::exchange(has_unwritten_, false); } // routes without a line
-    // "/from A B /to TEST MAP ...". Without sources those of the route.
+    // Returns "/from A B /to TEST MAP ...". If `sources` is 0, uses those of the route.
     std::string write_route(const gk_to& route, uint64_t sources = 0,
                             const std::optional<map_edit>& edit = {}) const;
 
-    // ---- Counters. Those that don't exist count nothing.
+    // ---- Counters. Unknown names are ignored
 
     uint16_t calls_on(const std::string& counter) const;
     void count_call(const std::string& counter);

@@ -43,7 +43,7 @@ bool fits_pattern(char pattern, char digit) {
     return pattern == digit || pattern == '.' || pattern == '?';
 }
 
-// The head is that of the result, unless no map matches.
+// `head` is that of the result if a map matches.
 party_number through_interface(const gk_map_list& maps, map_direction way,
                                const party_number& number, number_head head) {
     const std::string_view digits = number.digits();
@@ -127,7 +127,7 @@ bool matches_backwards(const gk_map& map, const party_number& number) {
 party_number rewrite_backwards(const gk_map& map, const party_number& number) {
     number_head head = number_head::of(number, party_number::unknown);
     head.set_presentation(map);
-    const size_t kept_from = map.in.find('.'); // those digits have never left the number
+    const size_t kept_from = map.in.find('.'); // the digits from here on were never removed
     const bool has_rest = !map.whole || kept_from != map.in.npos;
     return head.with(map.in.substr(0, kept_from) +
                      std::string(has_rest ? digits_from(number.digits(), map.out.size()) : ""));

@@ -1,16 +1,16 @@
-// What a map does to a number.
+// Applies maps to numbers.
 #pragma once
 
 #include "common/relay/routing/gk_map.h"
 
 namespace tarv_os {
 
-// ---- The maps of routes, and theirs for the calling number
+// ---- Maps of routes, and their maps for the calling number
 
 struct map_match {
     size_t rest = 0;         // the digits from here on are kept
     bool incomplete = false; // more digits may still make it match
-    std::string captured;    // by "?"
+    std::string captured;    // digits matched by "?"
 };
 std::optional<map_match> match_map(const gk_map& map, const party_number& number);
 std::optional<map_match> match_map_completely(const gk_map& map, const party_number& number);
@@ -19,11 +19,11 @@ struct rewritten_number {
     party_number number;
     std::string post_dial;
 };
-// Octet 3 is for a number that has none.
+// `octet3` is used if the number has none.
 rewritten_number rewrite(const gk_map& map, const party_number& number, const map_match& match,
                          uint8_t octet3);
 
-// From what the map has made back to what it was given.
+// Reverse mapping: from the rewritten number back to the original.
 bool matches_backwards(const gk_map& map, const party_number& number);
 party_number rewrite_backwards(const gk_map& map, const party_number& number);
 
@@ -42,7 +42,7 @@ public:
     gk_map_list& called(map_direction way) { return lists[first_of(way) + 1]; }
 
     party_number map_cgpn(map_direction way,
-                          const party_number& number) const; // diverting ones too
+                          const party_number& number) const; // diverting too
     party_number map_cdpn(map_direction way, const party_number& number) const;
 
     std::string text() const; // " /cgpn-in i->00 n->0 /cdpn-out ..."

@@ -1,5 +1,5 @@
-// The routes walked backwards: from the map that leads to the interface, over a TRY map, to the
-// first.
+// Reverse mapping: walks through the routes backwards, from the map that leads to the interface,
+// over a TRY map, to the first map.
 #include "common/relay/interface/gk_interface_table.h"
 #include "common/relay/routing/routing.h"
 
@@ -14,8 +14,8 @@ bool admits_caller(const gk_map& map, const party_number& calling) {
            });
 }
 
-// Undoes the maps that only rewrite. One that stops the rewriting has worked on the number as it
-// was before those behind it.
+// Undoes the maps that only rewrite. Maps after one that stops the rewriting had no effect, so this
+// restores the number from before undoing them.
 class rewriting_undone {
 public:
     void undo(const gk_map& map, party_number& number) {
@@ -40,7 +40,7 @@ party_number reverse_map(const gk_route_table& routes, const gk_interface_table&
         if (const gk_alias* alias = at->aliases().by_name(request.reg_name))
             number = party_number(party_number::unknown, alias->number);
 
-    std::vector<const gk_map*> maps; // that are left
+    std::vector<const gk_map*> maps; // still to be searched
     for (const auto& route : routes.routes())
         if (route->sources & request.sources)
             for (const auto& map : route->maps)

@@ -1,4 +1,4 @@
-// Where a call goes, and under which numbers: functions of the tables alone.
+// Finds the destination and the numbers of a call. These functions depend only on the tables.
 #pragma once
 
 #include "common/relay/routing/gk_route_table.h"
@@ -11,7 +11,7 @@ namespace tarv_os {
 
 class gk_interface;
 
-// Takes the steps of an evaluation as log lines; none when nobody wants them.
+// Receives the steps of an evaluation as log lines. Empty if they aren't wanted.
 using route_trace = std::function<void(const std::string& line)>;
 
 struct gk_route_request {
@@ -19,7 +19,7 @@ struct gk_route_request {
     party_number called, calling, diverting;
     ucs2_text reg_name; // of the caller's registration
     bool sending_complete = false;
-    unsigned skip = 0; // destinations that have been tried
+    unsigned skip = 0; // number of destinations already tried
 };
 
 struct gk_route_result {
@@ -33,7 +33,7 @@ struct gk_route_result {
     uint16_t dial_timeout = gk_map::usual_dial_timeout;
     bool final = true; // no other map could take the call
 
-    // When one is found; both are valid until the configuration changes.
+    // Set if a destination is found. Both pointers are valid until the configuration changes.
     gk_interface* destination = nullptr;
     const gk_map* map = nullptr;
     ucs2_text name;
@@ -43,8 +43,8 @@ struct gk_route_result {
 gk_route_result find_route(const gk_route_table& routes, const gk_interface_table& interfaces,
                            const gk_route_request& request, const route_trace& trace = {});
 
-// The number that callers from those sources dial for the endpoint that has this number, or else
-// this name, at that interface.
+// Finds the number that callers from `sources` dial to reach the endpoint with this number, or else
+// this name, at `interface`.
 struct reverse_request {
     id8 interface {};
     uint64_t sources = 0;

@@ -34,7 +34,7 @@ void completion_table::add_offer(const relay_connector& caller, uint8_t linkage_
 
 relay_cc* completion_table::claim_offer(const relay_connector& caller) {
     relay_entity& call = caller.entity;
-    if (relay_cc* own = find(call.completion.request)) // in an attempt before
+    if (relay_cc* own = find(call.completion.request)) // from a previous attempt
         return own;
     relay_cc* const offer = first_record(records_, [&](const relay_cc& one) {
         return !one.call && begins_with(one.party_a, caller.local) &&
@@ -124,7 +124,7 @@ void completion_table::withdraw(const relay_connector& port_leg) {
         port->send_cei_facility(relay.gk, fty_event_q950_cc_deactivate{request->cc_reference});
 }
 
-// ---- What a port says outside of calls
+// ---- Facilities from a port outside calls
 
 class completion_table::port_service {
 public:

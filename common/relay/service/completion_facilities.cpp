@@ -1,4 +1,4 @@
-// The facilities of call completion within calls, between those of H.450.9 and of ISDN.
+// Call completion facilities within calls, translated between H.450.9 and ISDN.
 #include "common/relay/call/call_setup.h"
 #include "common/relay/call/relay_call_flow.h"
 #include "common/relay/service/facilities.h"
@@ -26,7 +26,7 @@ private:
         relay.note("relay::receive_fty(%s) e->cc_context=%x", name, call.completion.request);
     }
 
-    // ---- The network offers it
+    // ---- Offers from the network
 
     void on_info_retain(fty_event_q950_cc_callinforetain& e) {
         if (from.is_incoming())

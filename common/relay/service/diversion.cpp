@@ -1,5 +1,5 @@
-// Diversions. What ISDN calls partial rerouting, its phones call deflection; the relay tries the
-// other where one is refused.
+// Call diversion. ISDN has partial rerouting between exchanges, and call deflection for phones. If
+// one is refused, the relay tries the other.
 #include "common/relay/call/call_setup.h"
 #include "common/relay/service/facilities.h"
 
@@ -21,8 +21,8 @@ public:
 private:
     static constexpr int32_t q932_encoding = 0, h450_encoding = 1;
 
-    // A SIP leg has ended with its 302. Unless the caller follows that, the next route gets its
-    // turn.
+    // A SIP destination has sent a 302. If the caller doesn't follow it in time, the next route is
+    // tried.
     void await_caller() {
         constexpr uint32_t for_caller = 10 * ticks_per_second;
         facility_entity* const reader = to.facilities();
@@ -103,7 +103,7 @@ private:
     void on_leg1(fty_event_diverting_leg1& e) {
         e.nominated.number = diverted_to(e.nominated.number);
         if (call.interprets() && to.at.scn && to.has_call() && to.facilities() &&
-            carrier.is<sig_event_alert>()) { // ISDN wants it in a message of its own
+            carrier.is<sig_event_alert>()) { // ISDN needs a separate message
             to.send_facility(fty_event_diverting_leg1(e));
             fate = dropped;
         }

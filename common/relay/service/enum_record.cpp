@@ -10,7 +10,8 @@ namespace tarv_os {
 
 namespace {
 
-// Behind the "]" of the bracket expression that opens there; classes like [:digit:] lie within it.
+// The position after the "]" of the bracket expression that starts at `at`. Skips classes such as
+// [:digit:] inside it.
 size_t behind_brackets(std::string_view pattern, size_t at) {
     at += 1 + pattern.substr(at + 1).starts_with('^');
     for (bool first = true; at < pattern.size() && (first || pattern[at] != ']');
@@ -30,8 +31,8 @@ bool counts_are_small(std::string_view bounds) { // "{2,5"
     return true;
 }
 
-// The pattern comes from a stranger. The C library spends gigabytes on nested repetitions and on
-// rows of anchors, and may never return from a repeated group that can be empty.
+// The pattern comes from an untrusted DNS server. The C library uses gigabytes for nested
+// repetitions and for many anchors, and may never return for a repeated group that can be empty.
 bool is_harmless(std::string_view pattern) {
     constexpr unsigned max_anchors = 4;
     unsigned anchors = 0;
@@ -60,7 +61,7 @@ bool is_harmless(std::string_view pattern) {
     return true;
 }
 
-constexpr size_t max_groups = 4; // with the whole match
+constexpr size_t max_groups = 4; // including the whole match
 
 std::optional<std::string> substituted(std::string_view replacement, const std::string& number,
                                        std::span<const regmatch_t, max_groups> groups) {
@@ -79,7 +80,7 @@ std::optional<std::string> substituted(std::string_view replacement, const std::
     return made;
 }
 
-// "!PATTERN!REPLACEMENT!"
+// Applies a rule of the form "!PATTERN!REPLACEMENT!".
 std::optional<std::string> apply_rule(const std::string& rule, const std::string& number) {
     std::array<size_t, 3> marks{};
     for (size_t from = 0; size_t & mark : marks) {

@@ -1,4 +1,4 @@
-// From the NAPTR records of a telephone number to where it can be called (RFC 6116).
+// Finds the destination of a telephone number in its NAPTR records (RFC 6116).
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -9,14 +9,14 @@
 namespace tarv_os {
 
 struct enum_target {
-    std::string number; // or else
+    std::string number; // either number or user
     std::string user;
-    std::string host; // or else
+    std::string host; // either host or addr
     ip_addr addr;
     uint16_t port = 0;
 };
 
-// The first record whose services name the scheme decides alone. The number begins with "+".
+// Only the first record whose services contain the scheme is used. The number begins with "+".
 std::optional<enum_target> enum_naptr_select(const packet_list& records, std::string_view scheme,
                                              const std::string& number);
 

@@ -67,7 +67,7 @@ void enum_more_digits(relay_entity& call, std::string_view digits) {
 
 // ---- The answers
 
-// Null when nobody waits for it any more.
+// Null if no call waits for this answer any more.
 static relay_entity* call_that_asked(relay_context& relay, context_t lookup) {
     relay_entity* const call = relay.calls.end_lookup(lookup);
     if (!call || (call->incoming.has_call() && call->attempt.held_setup))
@@ -120,7 +120,7 @@ static void call_h323_target(relay_entity& call, const enum_target& target) {
     relay.self.send(*relay.dns, dns_event_gethostbyname{target.host, lookup});
 }
 
-// Returns whether there are any.
+// Logs the answer, and returns whether it has NAPTR records.
 static bool log_records(relay_entity& call, const dns_event_query_result& answer) {
     call_records& records = call.relay.records;
     records.log_enum(call, dns_result_name(answer.result));

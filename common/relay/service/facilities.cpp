@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint8_t call_is_waiting = 0xe0; // a notification indicator of Q.932
 
-// Hold, waiting calls, names and charges.
+// Hold, call waiting, names and charges.
 class call_services : facility_service {
 public:
     using facility_service::facility_service;
@@ -24,7 +24,7 @@ public:
     }
 
 private:
-    // For a port, the relay plays the tone itself.
+    // For a port, the relay itself plays the hold tone.
     void hold(bool on, const event& result) {
         fate = to.at.scn ? dropped : known;
         if (!to.at.scn) {
@@ -64,7 +64,7 @@ private:
         fate = known;
     }
 
-    // ISDN takes the name of a busy party only in a call that has proceeded.
+    // ISDN accepts the name of a busy party only after CALL PROCEEDING.
     void on_name(fty_event_name_identification& e) {
         constexpr uint32_t busy_name = 3;
         if (call.interprets() && e.kind == busy_name && to.facilities() &&
@@ -124,7 +124,8 @@ facility_fate fate_of(const received_facility& received, event& facility) {
                                                 : facility_fate::kind::unknown;
 }
 
-// A port also takes what it can't read, if it takes events.
+// Passes the packet if the leg accepts its encoding. For a port that accepts events, encodes the
+// facility as one.
 packet untranslated(const relay_connector& to, packet received, const event& facility) {
     facility_entity* const reader = to.facilities();
     if (!reader || reader->accepts(received.sort_key()))

@@ -1,4 +1,4 @@
-// The transfers of ISDN and QSIG.
+// Call transfer in ISDN and QSIG.
 #include "common/lib/str.h"
 #include "common/relay/call/relay_call_flow.h"
 #include "common/relay/service/facilities.h"
@@ -9,8 +9,8 @@ namespace tarv_os {
 
 namespace {
 
-// The user's two legs step out, and their far ends are connected. When these are at one interface,
-// its far side is asked to do that itself.
+// Connects the far ends of a user's two calls. If both are at the same interface, first asks its
+// far side to connect them.
 void connect_far_ends(relay_connector& first, relay_connector& second) {
     relay_connector &transferred = first.other(), &target = second.other();
     for (const relay_connector* leg : {&first, &second})
@@ -38,7 +38,7 @@ void mark_transferring(relay_connector& first, relay_connector& second) {
     }
 }
 
-// Each stack gives its references for itself.
+// References are unique only within a stack, so compare the interface too.
 bool are_of_one_user(const relay_connector& first, const relay_connector& second) {
     return first.at.id == second.at.id && first.ref == second.ref;
 }
@@ -64,7 +64,7 @@ relay_connector* leg_at(relay_entity& call, const id8& interface) {
 
 // ---- Path replacement (ISO/IEC 13874)
 
-// One that no other call still has.
+// Returns an id that no other call has.
 uint32_t next_pr_call_id(const relay_entity& call) {
     constexpr uint32_t highest = 9999;
     static uint32_t last = 0;
@@ -76,7 +76,8 @@ uint32_t next_pr_call_id(const relay_entity& call) {
     return last;
 }
 
-// By which the relay knows its own proposals: from the device's short serial, "0a-1b-2c".
+// Identifies the proposals of this relay. It is made from the device's short serial number, such as
+// "0a-1b-2c".
 party_number own_pinx_number() {
     constexpr size_t serial_length = 8, max_digits = 8;
     std::string serial = kernel::get_serial_short();
@@ -111,7 +112,7 @@ public:
 
     std::optional<facility_fate> take(event& facility) {
         using s = isdn_transfer_service;
-        // A proposal returns on the other call, whose map need not translate.
+        // A proposal returns on the other call, even if the map of that call doesn't translate.
         if (!call.interprets() && !facility.is<fty_event_qsig_pr_propose>())
             return std::nullopt;
         fate = dropped;
@@ -188,7 +189,7 @@ private:
             return;
         mark_transferring(from, *second);
         connect_far_ends(from, *second);
-        if (!to.has_call()) // his other call, which he has let go before
+        if (!to.has_call()) // the user has released the other call before
             from.send(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     }
 };
@@ -200,7 +201,7 @@ std::optional<facility_fate> take_isdn_transfer_facility(const received_facility
     return isdn_transfer_service(received).take(facility);
 }
 
-// After a transfer elsewhere both of its calls may lead through this relay and back.
+// After a transfer in another system, both of its calls may lead through this relay and back.
 void propose_path_replacement(relay_connector& from, const event& carrier,
                               uint32_t end_designation) {
     constexpr uint32_t secondary_end = 1;
@@ -236,11 +237,11 @@ void propose_path_replacement(relay_connector& from, const event& carrier,
     to.send_facility(fty_event_q950_ect_execute{});
 }
 
-// ---- By hanging up, with another call on hold
+// ---- Transfer by hanging up, with another call on hold
 
 void transfer_by_release(relay_connector& released, relay_call_state before) {
     relay_entity& call = released.entity;
-    if (is_to_be_joined(call) && call.transfer.peer) // his other release has brought that about
+    if (is_to_be_joined(call) && call.transfer.peer) // started by the release of the other call
         return;
     relay_connector* const second = leg_of_other_call(
         call, [&](const relay_connector& leg) { return can_be_joined(released, leg); });
@@ -252,7 +253,7 @@ void transfer_by_release(relay_connector& released, relay_call_state before) {
         call.transfer.at = call_transfer::step::awaits_held_call;
         return;
     }
-    // A phone disconnects before it releases, and the far end hasn't been told of that.
+    // A phone sends DISCONNECT before RELEASE, and the far end hasn't been notified of that.
     const bool only_user_left =
         before == relay_call_state::clearing && !released.other().disconnect_sent;
     call.progress.go_on_in(only_user_left ? relay_call_state::connected : before);

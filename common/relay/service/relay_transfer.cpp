@@ -13,7 +13,7 @@ using transfer_step = call_transfer::step;
 
 // ---- Joining
 
-// The number under which the party at `from` reaches that one at `at`.
+// The number that the party at `from` dials to reach the party at `at`.
 static party_number number_to_reach(const relay_connector& at, const relay_connector& from,
                                     const party_number& number, const ucs2_text& name,
                                     const party_number& calling) {
@@ -30,7 +30,7 @@ static void renumber(relay_entity& call) {
     }
 }
 
-// Feature codes serve the phone at the port, and leave with it: else it stays busy.
+// Feature codes serve the phone at the port, and must end with its leg: else the phone stays busy.
 static void end_features(relay_connector& leg) {
     const gk_interface* port = leg.entity.relay.interfaces.find(leg.other().at.id);
     const gk_interface* registration = port ? port->registration() : nullptr;
@@ -38,7 +38,7 @@ static void end_features(relay_connector& leg) {
         leg.hook.take()->end();
 }
 
-// By who was there before.
+// Forgets a hold by the former party.
 static void forget_hold(relay_connector& leg) {
     leg.told_of_hold = false;
     if (leg.playing == tone::hold && leg.entity.progress.is(relay_call_state::connected))
@@ -93,7 +93,7 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
         if (is_to_be_joined(*call))
             call->timer.stop();
         end_earlier_transfer(*call);
-        call->ids.set_transfer_id(0); // or whoever repeats it would take the call
+        call->ids.set_transfer_id(0); // else a repeated id would take over the call
         call->routing.settle();
         if (call->transfer.at != transfer_step::joined_at_setup)
             call->transfer.at = transfer_step::none;
@@ -110,8 +110,8 @@ void pause_and_join(relay_connector& transferred, relay_connector& replaced) {
 
 // ---- A new call to the target
 
-// That of the user who has asked for the identity. The new call that a transfer makes has it too,
-// but its user is in the old one.
+// The leg of the user who has requested the identity. The new call of a transfer has the same
+// identity, but its user is in the old call.
 static relay_connector* leg_of_identity(uint32_t id, const relay_entity& other_than) {
     for (const relay_entity& call : other_than.relay.calls.with_transfer_id(id))
         if (relay_connector* user = call.transfer.source;
@@ -120,7 +120,8 @@ static relay_connector* leg_of_identity(uint32_t id, const relay_entity& other_t
     return nullptr;
 }
 
-// A port that has no channel for the new call already has the target, in the call of that identity.
+// A port without a free channel for the new call already has a call to the target: the one with
+// that identity. Joins the party there.
 static bool join_at_port(relay_entity& call) {
     relay_connector* const source = call.transfer.source;
     relay_connector* const replaced = leg_of_identity(call.ids.transfer_id(), call);
@@ -137,7 +138,7 @@ static bool join_at_port(relay_entity& call) {
 
 static bool place_transfer_call(relay_entity& call) {
     const bool placed = route_call(call) || (call.outgoing.at.scn && join_at_port(call));
-    if (placed && call.moh_relay) // of which nobody tells when it answers
+    if (placed && call.moh_relay) // no answer is reported for music
         complete_transfer_initiate(call);
     return placed;
 }
@@ -151,7 +152,7 @@ static party_number transfer_target(const relay_connector& from,
     return number_to_reach(from, from.other(), asked.rerouting, asked.name, from.other().remote);
 }
 
-// False: he has been let go already.
+// False if the user has been released already.
 static bool release_transferring_user(relay_entity& call,
                                       const fty_event_ct_initiate_result& result) {
     if (call.transfer.at != transfer_step::rerouting)
@@ -200,7 +201,7 @@ static void reroute(relay_connector& from, const fty_event_ct_initiate& asked) {
                         .scn = moving.at.scn,
                         .private_net = moving.at.private_net};
     call.incoming.media = moving.media;
-    call.incoming.remote = moving.remote; // a further transfer tells it too
+    call.incoming.remote = moving.remote; // needed for a further transfer
     call.incoming.src_name = moving.src_name;
     call.incoming.ref = moving.ref; // an ISDN phone may be the next to transfer
     call.incoming.told_of_hold = std::exchange(moving.told_of_hold, false);
@@ -226,7 +227,8 @@ packet_list transfer_setup_facility(const relay_entity& call) {
         fty_event_ct_setup{call.ids.transfer_id(), source ? source->remote : party_number()});
 }
 
-// Who joins the party by an identity tells him so, but nobody ends a hold that he was only told of.
+// With an identity, the joining side notifies the party. But nothing else ends a hold of which the
+// party was only notified, so send the notification here too.
 static void end_transfer(relay_entity& call, const fty_event_ct_initiate_result& result) {
     if (!release_transferring_user(call, result))
         return;
@@ -252,7 +254,7 @@ void on_transfer_call_released(relay_connector& leg) {
     leg.other().send(sig_event_disc{.cause = call.routing.cause()});
 }
 
-// ---- A call that comes in place of another
+// ---- Incoming calls that replace another
 
 static bool setup_transfer(relay_connector& from, const fty_event_ct_setup& asked) {
     relay_entity& call = from.entity;
@@ -327,8 +329,8 @@ public:
     }
 
 private:
-    // Four digits, the first in the lowest byte. Calls may stand for longer than it takes to begin
-    // again at 0000.
+    // Four digits, the first in the lowest byte. Skips identities in use, since a call may last
+    // longer than it takes to reach 0000 again.
     uint32_t free_identity() const {
         constexpr int identities = 10000;
         uint32_t id = 0;
@@ -352,7 +354,8 @@ private:
         from.send_facility(fty_event_ct_identify_result{id, from.local, from.dst_name});
     }
 
-    // Of the far side, which the relay has asked for an explicit transfer.
+    // The far side's answer to connect_far_ends(), which has requested an identity for an explicit
+    // transfer.
     void on_identify_result(fty_event_ct_identify_result& e) {
         const party_number number =
             !e.rerouting && e.name ? relay.interfaces.alias_number(e.name) : e.rerouting;
@@ -386,7 +389,7 @@ private:
         } else if (relay.options.no_blind_xfer && !to.at.scn) {
             fate = known;
         } else {
-            if (std::exchange(to.remote_hold, false)) // nobody else would end it
+            if (std::exchange(to.remote_hold, false)) // nothing else would end it
                 to.send_facility(fty_event_remote_retrieve{});
             reroute(from, e);
         }
@@ -399,14 +402,15 @@ private:
             fate = unknown;
     }
 
-    // That of a setup has been looked at before its route.
+    // The FTY_CT_SETUP in a setup has been handled before routing.
     void on_setup(fty_event_ct_setup& e) {
         if (carrier.is<sig_event_setup>() || !setup_transfer(from, e))
             fate = known;
     }
 
-    // Transfers at both ends of a chain of calls can make a ring of it: what is sent there goes
-    // round for ever, and nobody is left to hang up. No other call changes its parties so often.
+    // Transfers at both ends of a chain of calls can close it to a ring, in which messages
+    // circulate for ever and no user is left to hang up. No other call changes its parties so
+    // often.
     bool is_ring(int64_t last_change) {
         constexpr uint32_t most_changes_a_second = 20;
         const bool same_second = call.progress.dates().connected == last_change;
