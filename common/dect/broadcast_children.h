@@ -1,5 +1,4 @@
-// The radios that are registered for broadcast calls at a master, or at a radio that passes them
-// on.
+// Radios registered for broadcast calls, at a master or at a radio that passes them on.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -18,14 +17,14 @@ struct broadcast_child {
     const context_t reference; // of its registration
     const std::string name;
     const ip_addr addr;
-    uint32_t count = 0; // of the registrations below it, and of the newcomers that were sent there
+    uint32_t count = 0; // registrations below it, plus radios that were redirected to it
     uint32_t out_calls = 0;
 };
 
-// In the order of their registration.
+// Keeps the radios in the order of registration.
 class broadcast_children {
 public:
-    static constexpr size_t capacity = 10; // further ones are sent to one of these
+    static constexpr size_t capacity = 10; // further radios are redirected to one of these
 
     broadcast_child& add(std::unique_ptr<broadcast_child> child);
     void remove(context_t reference);
@@ -33,17 +32,19 @@ public:
 
     bool full() const { return children_.size() >= capacity; }
     bool empty() const { return children_.empty(); }
-    uint32_t total() const; // the children with all that is below them
+    uint32_t total() const; // the children and all registrations below them
     auto begin() const { return children_.begin(); }
     auto end() const { return children_.end(); }
 
-    // Whose place a newcomer gets: who serves the fewest. Null without one.
+    // The child to which a new radio is redirected: one with the fewest below it. Null if there are
+    // no children.
     enum class loopback : uint8_t { counts, left_out };
-    broadcast_child* first_least_loaded(loopback addresses); // of equals the first
-    // The last; one at a loopback address only when it serves fewer than all others.
+    broadcast_child* first_least_loaded(loopback addresses); // the first of equals
+    // The last of equals. A child at a loopback address only if it has fewer than all others.
     broadcast_child* last_least_loaded();
 
-    // The document "bc-regs". A radio's test registration has a name, and tells its calls, too.
+    // Attributes of the document "bc-regs". `name` and `in_calls` are only for a radio's test
+    // registration.
     struct about {
         std::string source; // "DECTMASTER-BC.1"
         uint32_t count = 0;

@@ -1,4 +1,4 @@
-// What a call of the DECT system tells the log: its steps, line by line, and its faults.
+// Writes the steps and faults of a DECT call to the log.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -10,8 +10,8 @@ namespace tarv_os {
 
 struct call_report {
     serial& from;
-    serial_ref log;     // without it nothing is told
-    std::string source; // begins each line, with the number
+    serial_ref log;     // null: nothing is written
+    std::string source; // begins each line, followed by the number
     uint32_t number = 0;
     bool with_lines = false;
 
@@ -21,8 +21,8 @@ struct call_report {
             from.send(log, log_event_packet_printf(source.c_str(), number, format, values...));
     }
 
-    // Puts the details of the fault into a frame that tells whose call it was: the element "master"
-    // or "radio", to which `describe` adds what that side knows.
+    // Wraps the fault's details in an element that identifies the call: "master" or "radio", to
+    // which `describe` adds what that side knows.
     void fault(log_event_error fault, const char* side,
                const std::function<void(xml_body_node)>& describe) const;
 };

@@ -6,16 +6,16 @@
 
 namespace tarv_os {
 
-// ---- Ports on which the signalings listen.
+// ---- Ports of the signalling stacks
 
 namespace dect_port {
 enum : uint16_t {
-    radios = 1716,           // of a master, for its radios
-    master = 1718,           // of a radio, for its master
-    broadcast = 1722,        // of a master, for broadcast calls
-    broadcast_radios = 1724, // of a radio, for the radios below it
-    broadcast_master = 1726, // of a radio, for who is above it
-    learned_masters = 1728,  // and every second one from there on
+    radios = 1716,           // master: registrations of its radios
+    master = 1718,           // radio: connection to its master
+    broadcast = 1722,        // master: registrations for broadcast calls
+    broadcast_radios = 1724, // radio: broadcast registrations of the radios below it
+    broadcast_master = 1726, // radio: its own broadcast registration
+    learned_masters = 1728,  // radio: learned masters, on every second port from here on
 };
 }
 
@@ -29,17 +29,17 @@ constexpr char mirror[] = "MASTER-MIRROR:";
 constexpr char broadcast[] = "RADIO-BC:";
 } // namespace dect_role
 
-std::string dect_device_id(); // "product-serial", both in short
+std::string dect_device_id(); // "product-serial", in their short forms
 packet dect_alias(std::string_view role, std::string_view name);
 
-// The first alias of a request, at most 127 characters, and what it says behind the role; none for
-// another role.
+// The first alias of a request, at most 127 characters; then the name after the role in such a
+// text, or null if it has another role.
 std::string dect_alias_text(const packet& aliases);
 enum class role_case : uint8_t { exact, ignored };
 text dect_name_in_role(std::string_view alias, std::string_view role, role_case letters);
-text dect_broadcast_name(const packet& aliases); // of a radio that asks for broadcast calls
+text dect_broadcast_name(const packet& aliases); // of a radio that registers for broadcast calls
 
-// ---- Reasons of a rejection or a loss.
+// ---- Reasons for refusing or losing a registration
 
 enum class dect_reason : uint16_t {
     none = 0,
@@ -67,12 +67,13 @@ enum class dect_reason : uint16_t {
 };
 const char* dect_reason_text(uint16_t reason); // "Reason unknown." for any other
 
-// ---- Signalings. The caller adds what else is special to his.
+// ---- Configurations of signalings: callers add their own options
 
-// At which others register. It takes nothing from a port that the PBX shares.
+// Lets others register. The full address mask keeps it from taking calls on a port shared with the
+// PBX.
 signaling_config dect_registrar(const char* name, serial& user, uint16_t port);
 
-// Which registers at another master.
+// Address and credentials for registering at another master.
 struct dect_registrar_place {
     ip_addr addr;
     ip_addr alternate;

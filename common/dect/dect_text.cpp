@@ -38,7 +38,7 @@ static constexpr language_texts english = {
     "Hunt Group: off",
 };
 
-// What isn't translated has the English text. One line of a display is short.
+// Missing translations use the English text. Texts are abbreviated to fit one line of a display.
 #define ENGLISH_ACTIVITIES                                                                         \
     english[17], english[18], english[19], english[20], english[21], english[22], english[23],     \
         english[24], english[25], english[26]

@@ -24,7 +24,7 @@ enum : uint8_t {
     temporary_failure,
     conference,
     conference_failure,
-    lunch, // from here on what a user is doing
+    lunch, // from here on activities of a user
     out,
     occupied,
     meeting,
@@ -36,12 +36,12 @@ enum : uint8_t {
     other,
     voice_mail,
     hunt_group_off,
-    count // stands for no text
+    count // also used for "no text"
 };
 }
 
 constexpr uint8_t dect_languages = 18; // 0 is English
 
-const char* dect_text(uint8_t language, uint8_t id); // UTF-8; null for none
+const char* dect_text(uint8_t language, uint8_t id); // UTF-8; null if none
 
 } // namespace tarv_os

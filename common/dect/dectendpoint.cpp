@@ -32,7 +32,7 @@ uint16_t dectendpoint::update_from(dectendpoint& read_again) {
         changes |= change;
     };
     const auto take_text = [&](text& own, text& other, uint16_t change) {
-        if (own.view() != other.view()) // none is as good as empty
+        if (own.view() != other.view()) // a null text equals an empty one
             take(own, other, change);
     };
 

@@ -1,4 +1,4 @@
-// The handset record of the database in the PBX's directory.
+// A handset's record in the user database.
 #pragma once
 
 #include "common/dect/dectendpoint_if.h"
@@ -9,12 +9,12 @@ namespace tarv_os {
 
 struct dectuser_if;
 
-// Owned by its database, and found there again by its IPEI: keep that, not the record.
+// The database owns it. Keep the IPEI and look the record up again instead of keeping a pointer.
 class dectendpoint final : public dectendpoint_if {
 public:
     MEM_CLASS(dectendpoint, "dectendpoint")
 
-    // What a directory, a store or an import tells of a handset. Long values are cut.
+    // Handset data from the directory, the store or an import. Long values are cut.
     struct source {
         std::string_view ipei;
         std::string_view display_name;
@@ -23,7 +23,7 @@ public:
         std::string_view cki;
         octets cipher_key;
         text fc;
-        text directory_value; // the value of the entry that it was read from
+        text directory_value; // attribute value in the directory entry that it came from
         text master_id;
         text mcid;
         bool user_assigned = false;
@@ -31,7 +31,7 @@ public:
     explicit dectendpoint(const source& from);
     dectendpoint(const dectendpoint&) = delete;
 
-    const dectuser_if* get_user() const { return user_; } // null when it belongs to nobody
+    const dectuser_if* get_user() const { return user_; } // null if no user has it
     bool is_anonymous() const { return anonymous_; }      // it has subscribed without a user
     bool is_user_assigned() const { return user_assigned_; }
     const text& get_master_id() const { return master_id_; } // of the master that it is bound to
@@ -41,13 +41,12 @@ public:
 
     // ---- For its database
 
-    // Takes what another reading of the same handset says, and tells by the bits of handset_change
-    // what was different.
+    // Takes over newer data of the same handset. Returns the changes as bits of handset_change.
     uint16_t update_from(dectendpoint& read_again);
-    void become(std::string other_ipei); // nothing has been agreed on with that one
+    void become(std::string other_ipei); // also drops the old subscription and keys
 
     dectuser_if* owner() const { return user_; }
-    bool give_to(dectuser_if& user); // whether it was anonymous
+    bool give_to(dectuser_if& user); // true if it was anonymous
     void leave_user(std::string shown, std::string code);
     void set_master_id(text id) { master_id_ = std::move(id); }
     const text& directory_value() const { return directory_value_; }
@@ -57,12 +56,12 @@ public:
     void set_subscribing(bool on);
     void confirm_subscription() { subscribing_ = subscription_state::confirmed; }
 
-    // One that has lost its user, and doesn't stay, ends with the timer.
+    // A handset that has lost its user is deleted when the timer expires, unless stay() stops it.
     void ends_with(std::unique_ptr<part_timer> departure) { departure_ = std::move(departure); }
     void depart(uint32_t ticks) { departure_->start(ticks); }
     void stay() { departure_->stop(); }
 
-    context_t get_reg_ref() const { return last_radio_; } // of the radio that last saw it
+    context_t get_reg_ref() const { return last_radio_; } // of its last radio
     void set_reg_ref(context_t radio) { last_radio_ = radio; }
 
 private:

@@ -1,5 +1,5 @@
-// What a user database and a radio's copy of it know of one DECT handset, and the bits by which
-// they tell of changes.
+// One DECT handset as known to the user database and to a radio's copy of it, and the bits that
+// report changes.
 #pragma once
 
 #include "common/dect/protocol/radio_messages.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// The bits of its user are added by the database.
+// The database adds the bits for changes of the handset's user.
 namespace handset_change {
 enum : uint16_t {
     subscription_added = 0x0001,
@@ -23,24 +23,24 @@ enum : uint16_t {
     user_password = 0x0400,
     mcid = 0x0800,
     fc = 0x1000,
-    master_id = 0x2000, // at a radio: the registration
+    master_id = 0x2000, // at a radio: which registration serves it
     cki = 0x4000,
     cipher_key = 0x8000,
 };
 }
 
-// Only its database changes it; all others get it constant.
+// Only the owning database changes it; all others see it as const.
 struct dectendpoint_if {
-    std::string ipei; // 12 digits; empty for a handset that is still to come
+    std::string ipei; // 12 digits; empty until a handset has subscribed for the user
     std::string display_name;
     std::string authentication_code;
-    octets subscription; // at most 32 bytes; without any it isn't subscribed
+    octets subscription; // at most 32 bytes; empty: not subscribed
     std::string cki;     // four lower-case hexadecimal digits; empty: no early encryption
     octets cipher_key;   // at most 16 bytes
     text fc;             // the state of its features
 };
 
-// What a handset tells of itself.
+// Properties that the handset reports.
 struct handset_features {
     uint8_t language = dect_unknown;
     uint8_t char_coding = dect_unknown;

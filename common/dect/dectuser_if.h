@@ -1,4 +1,4 @@
-// A user of the PBX who has a handset of the DECT system, as master and administration see him.
+// A PBX user who has a DECT handset, as seen by the master and the administration.
 #pragma once
 
 #include "common/os/kernel.h"
@@ -6,15 +6,15 @@
 
 namespace tarv_os {
 
-// Only the database changes it. It may end with any event, so keep his GUID, not the record.
+// Only the database changes it. Any event may delete it, so keep the GUID, not a pointer.
 struct dectuser_if {
-    tarv_os::guid guid{};  // of his entry in the directory
+    tarv_os::guid guid{};  // of the directory entry
     endpoint_addr address; // long name, display name, number and H.323 name
     std::string password;  // at most 24 bytes; empty: none
-    text auth;             // the name that he authenticates with
-    bool hot_desk = false; // he exists for as long as he is logged in at a handset
-    std::string repsrc;    // the system that his entry is replicated from, such as "ad"
-    uint32_t usn = 0;      // of his entry
+    text auth;             // user name for authentication
+    bool hot_desk = false; // exists only while logged in at a handset
+    std::string repsrc;    // system from which the entry is replicated, such as "ad"
+    uint32_t usn = 0;      // of the directory entry
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// The checks that every text from outside passes before it gets into a handset's record.
+// Checks for texts from outside before they are stored in a handset's record.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// How far a check has read tells callers what is wrong.
+// `count` shows how far the check has read, and so what is wrong.
 struct dect_check {
     bool ok = false;
     unsigned count = 0;
@@ -15,10 +15,10 @@ struct dect_check {
     explicit operator bool() const { return ok; }
 };
 
-// Twelve digits, which may be followed by a check character; what passes is cut to the twelve.
-// Count 12: an illegal character, 13: a wrong check character, 14: too long.
+// Accepts twelve digits and an optional check character, which it cuts off. `count` is 12 for an
+// illegal character, 13 for a wrong check character, 14 if the text is too long.
 dect_check dect_ipei_check(std::string& ipei);
-dect_check dect_cki_check(std::string_view cki); // exactly "0123", in lower case
+dect_check dect_cki_check(std::string_view cki); // exactly four digits 0-9 or a-f
 dect_check dect_ac_check(std::string_view code); // at most 8 digits; count 9: too long
 
 // The result of reading an IPEI from a field of an import file.

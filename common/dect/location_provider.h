@@ -1,4 +1,4 @@
-// What the user database asks of the master that it works for.
+// Questions of the user database to its master.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -13,10 +13,10 @@ enum class pbx_type : uint8_t; // master_state.h
 
 class location_provider {
 public:
-    // The radios at which the handset is located, as the references of their registrations. Empty
-    // also for a handset without endpoint.
+    // The radios that have the handset, by the references of their registrations. Empty also for a
+    // handset without endpoint.
     virtual std::vector<context_t> radios_of(std::string_view ipei) = 0;
-    // Where its registration at the PBX leads; unspecified without one.
+    // The PBX at which the handset is registered; an unspecified address if there is none.
     virtual ip_addr pbx_of(std::string_view ipei) = 0;
     virtual pbx_type pbx() = 0;
 

@@ -1,4 +1,4 @@
-// What a DECT master tells of itself to a radio in the same device.
+// State that a DECT master reports to a radio in the same device.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -9,13 +9,13 @@ namespace tarv_os {
 enum class pbx_type : uint8_t { none, wex, zuk };
 enum class trunk_use : uint8_t { primary, redundant };
 
-// What a master is to the others of its system.
+// The role of a master within its system.
 struct master_state {
     enum class part : uint8_t { off, master, standby, deployment };
 
     part plays = part::off;
-    bool taken_over = false; // a standby that stands in for its primary
-    ip_addr other;           // the standby's address at the primary, and the primary's elsewhere
+    bool taken_over = false; // standby that has taken over from its primary
+    ip_addr other; // at the primary: address of the standby; elsewhere: address of the primary
 };
 
 class master_state_monitor : public observer {

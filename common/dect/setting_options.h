@@ -1,4 +1,4 @@
-// The settings of a DECT system as options: of a radio's command line, and in the forms.
+// The settings of a DECT system as options, for a radio's command line and for forms.
 #pragma once
 
 #include "common/dect/system_settings.h"
@@ -7,11 +7,11 @@
 
 namespace tarv_os {
 
-constexpr std::string_view hidden_secret = "********"; // stands in forms for the one that is set
+constexpr std::string_view hidden_secret = "********"; // shown in forms for a secret that is set
 
 class setting_options {
 public:
-    // Without a context they serve only to be shown.
+    // Without a context the options only serve for display.
     setting_options(config_context* context, const system_settings& defaults);
 
     // The texts for "USER", "SYSTEM" and "NO".
@@ -25,7 +25,7 @@ public:
             sys_name_.set(name);
     }
 
-    // `editable` are those that belong to the system, and not to the master's configuration.
+    // `editable` options belong to the system, not to the master's configuration.
     enum class part : uint8_t { all, editable };
     void write_form(part wanted, xml_io& form, xml_io::index element) const;
 
@@ -52,7 +52,7 @@ private:
     config_channel_init coder_;
     config_channel_init lcoder_;
 
-    // Each option with the member that it sets.
+    // Each option and the member that it sets.
     struct flag_option {
         config_bool* option;
         bool system_settings::*member;

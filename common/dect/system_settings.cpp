@@ -33,7 +33,7 @@ bool system_settings::early_encryption() const {
     return str::to_unsigned(oem[3]) & 2;
 }
 
-// ---- The element
+// ---- The element "dect"
 
 static constexpr struct {
     const char* name;

@@ -9,13 +9,13 @@
 
 namespace tarv_os {
 
-// With which authentication code handsets may subscribe.
+// The authentication code with which handsets may subscribe: their user's, the system's, or none.
 enum class dect_ac_mode : uint8_t { user, system, none };
 
 struct system_settings {
-    text name;                        // of the system; in the directory its entry has it
-    text sys_id;                      // what the radios broadcast; none: never set
-    std::optional<uint32_t> sys_mask; // which part of that a handset compares
+    text name;                        // of the system, as in its directory entry
+    text sys_id;                      // identity that the radios broadcast; none: never set
+    std::optional<uint32_t> sys_mask; // bits of the identity that a handset compares
     std::string ac;                   // the system's authentication code
     dect_ac_mode ac_mode = dect_ac_mode::system;
     uint8_t tones = 0; // the number of a tone set
@@ -23,43 +23,44 @@ struct system_settings {
     bool no_time_display = false;
     bool idle_display_update = false;
     bool display_leg_original = false;
-    bool inband_dtmf = false;     // this one and the next two come from the master's options
-    bool short_busy_tone = false; // and are only told to radios
+    // The next three come from the master's options and are only sent to radios.
+    bool inband_dtmf = false;
+    bool short_busy_tone = false;
     bool rtp_dtmf = false;
     bool kp = false;
-    std::array<text, 4> oem; // [2] is the number of the language of the default texts
+    std::array<text, 4> oem; // [2]: number of the default language; [3]: see early_encryption()
     coder_config coder{.coder = coder::g729a, .frame = 30};
     coder_config lcoder{.coder = coder::g711a, .frame = 30};
-    // What a radio has to know of the master's software.
+    // Features of the master's software that radios must know of.
     bool qrn = false;
     bool qrn2 = false;
     bool deployment = false;
 
     system_settings() : system_settings(srtp_keying::sdes_dtls) {}
-    explicit system_settings(uint8_t keying); // of both coders, unless something else is chosen
+    explicit system_settings(uint8_t keying); // default keying of both coders
 
-    // From an element "dect"; what that lacks has the default.
+    // Reads an element "dect". Missing values get their defaults.
     static system_settings read_xml(xml_body_element dect, uint8_t keying = srtp_keying::sdes_dtls);
-    xml_body_node write_xml(xml_body_node parent) const; // gives the element
+    xml_body_node write_xml(xml_body_node parent) const; // returns the new element
 
-    // The number in oem[2], or 0. That of the texts may also be hexadecimal.
-    int default_language() const; // of handsets that don't tell theirs
+    // Both return the number in oem[2], or 0. language_of_texts() also reads it as hexadecimal.
+    int default_language() const; // for handsets that don't report theirs
     int language_of_texts() const;
     bool uses_srtp() const { return coder.keying != srtp_keying::no_srtp; }
-    bool early_encryption() const; // from the start of a call: the value 2 in oem[3]
+    bool early_encryption() const; // encrypt from the start of a call: 0x2 in oem[3]
 
     friend bool operator==(const system_settings&, const system_settings&) = default;
 };
 
-// The device keeps what its radio broadcasts in a variable, too.
+// Stores the identity that this device's radio broadcasts in the variable "DECT/SARI-PARK".
 void store_sys_id(const text& id);
 
-// The words of the choices, for forms and command lines.
+// Names of the modes in forms and on command lines.
 const char* dect_ac_mode_name(dect_ac_mode mode); // "USER", "SYSTEM", "NO"
 dect_ac_mode dect_ac_mode_from_name(std::string_view name);
 
-// What the display service and others ask of whichever database serves them: that of the module or
-// a radio's. Sub-objects are found by modular::find_entity and a dynamic_cast.
+// Gives access to the settings in the module's database or in a radio's copy. The display service
+// and others find it with modular::find_entity and a dynamic_cast.
 class system_settings_source {
 public:
     virtual const system_settings& settings() const = 0;

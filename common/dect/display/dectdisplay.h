@@ -23,8 +23,8 @@ public:
 private:
     handset_display display_of(const displaying_handset& handset) const;
 
-    const bool kelto_; // the device is of the make whose handsets have formats of their own
-    const system_settings_source* users_ = nullptr; // a sub-object that is there as long as this
+    const bool kelto_; // device of the maker Kelto, whose handsets have their own text formats
+    const system_settings_source* users_ = nullptr; // a sub-object that lives as long as this one
 };
 
 } // namespace tarv_os

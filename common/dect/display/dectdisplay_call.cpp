@@ -22,7 +22,7 @@ std::string dectdisplay_call::own_text(uint8_t id) const {
     return std::string(str::view(dect_text(language_, id)));
 }
 
-// Texts of calls have single bytes with that make.
+// Kelto handsets take the texts of calls in single bytes.
 std::string dectdisplay_call::in_its_characters(std::string_view utf8) const {
     return display_.kelto ? latin1_to_handset_page(str::to_latin1(utf8)) : std::string(utf8);
 }
@@ -98,7 +98,7 @@ octets dectdisplay_call::handset_event(unsigned call, const event& e, const even
     return {};
 }
 
-// What a text that is put together anew begins with.
+// The first line of a recomposed text.
 std::string dectdisplay_call::first_line(const slot& of) const {
     if (of.shown.empty())
         return {};
@@ -125,7 +125,7 @@ octets dectdisplay_call::echo_key(unsigned call, uint8_t key) {
         line.digits += 'R';
     }
 
-    // The oldest digits give way to a sign that there are more.
+    // When the line is full, "<" replaces the oldest digits.
     constexpr unsigned most = 20;
     const unsigned cells = display_.columns < 3 ? most : std::min<unsigned>(display_.columns, most);
     if (line.digits.size() >= cells - 1)

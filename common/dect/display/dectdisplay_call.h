@@ -1,4 +1,4 @@
-// What one handset shows of its calls.
+// The texts that one handset shows for its calls.
 #pragma once
 
 #include "common/dect/display/dectdisplay_if.h"
@@ -32,13 +32,13 @@ public:
 
 private:
     static constexpr unsigned max_calls = 7;
-    static constexpr unsigned notice = max_calls; // the slot behind those of the calls
+    static constexpr unsigned notice = max_calls; // slot after those of the calls
     static constexpr unsigned repeat_limit = 50;
 
     struct slot {
-        std::string digits; // that were dialled
+        std::string digits; // dialled so far
         std::string shown;
-        text above_digits; // the first line while digits are shown; else none
+        text above_digits; // first line while digits are shown; else none
 
         void show(std::string_view text) {
             shown = text;
@@ -46,7 +46,7 @@ private:
         }
     };
 
-    // What an event and its facilities tell about a call.
+    // Data about a call from an event and its facilities.
     struct call_info {
         std::string name;
         party_number number;
@@ -54,7 +54,7 @@ private:
         std::optional<fty_event_ct_setup> transfer;
         std::optional<fty_event_diverting_leg2> diversion;
     };
-    using shown_slot = std::optional<unsigned>; // by an event; none: no news for the handset
+    using shown_slot = std::optional<unsigned>; // slot changed by an event; none: nothing new
 
     shown_slot read_facilities(unsigned call, std::vector<event>& facilities, call_info& info);
     shown_slot show_retrieved(unsigned call);
@@ -67,7 +67,7 @@ private:
     shown_slot compose(unsigned slot, const call_info& info, const char* style = "");
     void add_party(std::string& lines, std::string_view name, const party_number& number,
                    const char* style) const;
-    shown_slot put_text(unsigned slot, std::string_view text); // in the style of an idle display
+    shown_slot put_text(unsigned slot, std::string_view text); // formatted like an idle display
     shown_slot put_text(unsigned slot, uint8_t text_id) {
         return put_text(slot, own_text(text_id));
     }
@@ -83,8 +83,8 @@ private:
 
     std::array<slot, max_calls + 1> slots_;
     unsigned current_ = 0;               // the call that the handset shows
-    std::optional<unsigned> conference_; // the call that is shown as one
-    unsigned repeats_ = 0;               // of displays since the last news
+    std::optional<unsigned> conference_; // the call shown as a conference
+    unsigned repeats_ = 0;               // displays repeated since the last change
     bool original_called_ = false;
 };
 

@@ -9,7 +9,7 @@ constexpr std::string_view line_end = "\n\r";
 
 // ---- Wrapping
 
-// The characters of a text. A malformed one is none, with all bytes from 0x80 up behind it.
+// Splits a text into characters. Skips a malformed one and all bytes from 0x80 up that follow it.
 static std::vector<std::string_view> characters_of(std::string_view text, display_characters set) {
     std::vector<std::string_view> characters;
     char32_t character;
@@ -31,7 +31,7 @@ static size_t length_before(character_span line, std::string_view character) {
     return std::ranges::find(line, character) - line.begin();
 }
 
-// How much of a line that is too long stands in front of the break, and how much the break skips.
+// Where to break a line that is too long: length before the break, and characters skipped at it.
 struct line_break {
     size_t piece;
     size_t skipped = 0;

@@ -1,4 +1,5 @@
-// Texts as the displays of handsets take them: broken into lines and converted to their characters.
+// Converts texts for the displays of handsets: breaks them into lines and changes the character
+// set.
 //
 // A display text begins with the code that clears the display, and its lines end with LF CR.
 #pragma once
@@ -9,28 +10,28 @@
 
 namespace tarv_os {
 
-constexpr char clear_display[] = "\x0c"; // alone: the empty display
+constexpr char clear_display[] = "\x0c"; // on its own: an empty display
 constexpr size_t max_display_text = 255;
 
 struct handset_display {
     uint8_t lines = 0;
     uint8_t columns = 0;
     uint8_t coding = 0; // 0 single bytes, 1 UTF-8; other displays get no texts
-    bool kelto = false; // the make whose single bytes are those of a code page of its own
+    bool kelto = false; // handset of the maker Kelto, which has its own single-byte code page
 
     bool shows_texts() const { return coding < 2 && !(kelto && !columns); }
 };
 
 enum class display_characters : uint8_t { bytes, utf8 };
 
-// Breaks lines at a blank or hyphen, as long as the display has lines to spare for that.
+// Breaks lines at a blank or hyphen while the display has lines to spare.
 std::string dect_display_wrap(std::string_view text, unsigned lines, unsigned columns,
                               display_characters characters);
 
 // A text for an idle display, in UTF-8, at most max_display_text long.
 std::string dect_display_format(std::string_view text, const handset_display& display);
-// A text that belongs to a call. With that make it comes in single bytes, and may stand for the
-// dialled digits or clear them.
+// A text that belongs to a call. For Kelto handsets it comes in single bytes, and the four
+// characters \x02 at its start clear the dialled digits, \x03 shows them instead.
 std::string dect_display_format_call(std::string_view text, const handset_display& display,
                                      std::string& digits);
 

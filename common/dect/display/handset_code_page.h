@@ -1,4 +1,4 @@
-// The character set of handsets of the make Kelto.
+// The character set of Kelto handsets.
 #pragma once
 
 #include <string>
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-std::string latin1_to_handset_page(std::string_view text); // '?' for what it lacks
-std::string handset_page_to_latin1(std::string_view text); // '_'
+std::string latin1_to_handset_page(std::string_view text); // '?' for missing characters
+std::string handset_page_to_latin1(std::string_view text); // '_' for missing characters
 
 } // namespace tarv_os

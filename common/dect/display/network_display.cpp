@@ -1,4 +1,4 @@
-// What the events of the network's side show.
+// Texts shown for events from the network.
 #include "common/dect/dect_text.h"
 #include "common/dect/display/dectdisplay.h"
 #include "common/dect/display/dectdisplay_call.h"

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// The modules that offer no user database have no masters.
+// Only modules with a user database can have a master.
 static class dectmaster_handler final : public modular_handler {
 public:
     dectmaster_handler() : modular_handler("dectmaster") {}
@@ -28,7 +28,7 @@ dectmaster_if* dectmaster_if::find(const modular& own, const char* name) {
     return other ? master_in(*other, "dectmaster") : nullptr;
 }
 
-// ---- Life
+// ---- Construction
 
 dectmaster::dectmaster(modular& module, dectusers_if& users, arguments args)
     : modular_entity(module, args),
@@ -105,7 +105,7 @@ void dectmaster::serial_event(serial* sender, event& e) {
     }
 }
 
-// Each part looks the object up among its own.
+// Each part checks whether the object is one of its own.
 void dectmaster::on_closed(serial_event_close& e) {
     calls_.closed(e.closing);
     handovers_.closed(e.closing);

@@ -1,26 +1,26 @@
-// The master of a DECT system: it admits the radios, knows the handsets and where they are,
-// registers each at the PBX, and joins the PBX's calls with those of the radios.
+// The master of a DECT system: it admits the radios, locates the handsets, registers each handset
+// at the PBX, and connects the PBX's calls with those of the radios.
 //
 //     USERS-MODULE dectmaster MASTER RADIO-PROVIDER MEMBER TEST-CALLS IP AIRSYNC DIRECTORY-SERVER
 //         DIRECTORY [/OPTION ...]
 //
-// It is a sub-object of the module `dectusers`, whose database it follows. The map of this room,
-// the lowest first:
+// It is a sub-object of the module `dectusers`, and follows its database. The folders, from the
+// lowest layer up:
 //     context/        the options, the role, alarms, statistics; how the parts find each other
-//     interface/      what the feature codes see of the master, of a call and of its legs
+//     interface/      the interfaces of the master, its calls and their legs for the feature codes
 //     radios/         the radios, their gatekeepers, admission and messages; broadcast
 //                     registrations
 //     peers/          standby masters, the mirror, and the mobility master above several systems
 //     handsets/       the handsets' endpoints at the PBX, locations, cipher keys and idle displays
-//     trunks/         trunk mode: all handsets behind a few registrations, and their supervision
+//     trunks/         trunk mode: a few supervised registrations serve all handsets
 //     handover/       calls that move to another radio
 //     system_call/    codes, emergency and test calls, which the master serves itself
 //     call/           calls between the PBX and the radios
-//     feature_codes/  the sub-object `dectfty`, which stands between handset and PBX
+//     feature_codes/  the sub-object `dectfty`, between handset and PBX
 //     form/           the configuration page
 //     admin/          the commands of the administration
-//     .               the master itself, the change of its role, and the way of each notice and
-//                     question to the part that it concerns
+//     .               the master itself, the change of its role, and the distribution of
+//                     notifications and requests to the parts
 #pragma once
 
 #include "common/dect/master/admin/master_commands.h"
@@ -58,7 +58,7 @@
 
 namespace tarv_os {
 
-// Owns the parts, and hands each event, command and notice to the one that it concerns.
+// Owns the parts, and passes each event, command and notification to the part that handles it.
 class dectmaster final : public modular_entity, public serial, config_context {
 public:
     MEM_CLASS(dectmaster, "dectmaster")
@@ -107,7 +107,7 @@ private:
     master_services services_{context_};
     users_link database_{context_};
 
-    // Scripts see in which order these start their timers.
+    // Keep this order: scripts see in which order these start their timers.
     radio_supervision missing_radios_{context_};
     registration_supervision registrations_{context_};
     trunk_table trunks_{context_};

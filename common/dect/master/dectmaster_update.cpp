@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// The words in front of the options.
+// Positions of the arguments before the options.
 enum start_word : size_t {
     radio_provider_word,
     member_word,
@@ -85,13 +85,13 @@ bool dectmaster::cmd(bool is_new, arguments args) {
     return !reset_required;
 }
 
-// The trunks, which are no option of their own kind.
+// "/trunks" has its own format, which the trunk table reads.
 void dectmaster::parse_option_unknown(arguments group) {
     if (group.size() > 1 && str::view(group[0]) == "/trunks")
         trunks_.read_configuration(group[1]);
 }
 
-// What is switched off once stays off until the master is made anew.
+// A bit that was switched off stays off until the master is created again.
 void dectmaster::take_call_options() {
     uint32_t& bits = context_.call_options;
     if (options_.no_h245_tunneling)
@@ -106,7 +106,7 @@ void dectmaster::take_call_options() {
         bits |= call_option::h245_apart;
 }
 
-// ---- The first time
+// ---- First configuration
 
 void dectmaster::keep_trunk_settings() {
     role_.started_as_member_ = role_.member_;
@@ -157,7 +157,7 @@ void dectmaster::find_neighbours(arguments args) {
     mirror_.connect(word_at(args, directory_server_word), word_at(args, directory_word));
 }
 
-// ---- What follows from changes
+// ---- Effects of changed options
 
 bool dectmaster::restart_is_needed() const {
     const master_options& o = options_;
@@ -175,7 +175,7 @@ void dectmaster::tell_database() {
                                  .short_busy_tone = options_.short_busy_tone});
 }
 
-// PARI: the radios of a system share one identity, which needs a master that gives it out.
+// PARI: all radios of a system share one identity, which a master must assign.
 void dectmaster::update_pari(bool is_new) {
     dect_roles roles = context_.users.roles();
     if (role_.deploying() || (role_.member_ && !role_.may_join_))

@@ -1,4 +1,4 @@
-// The master as the other objects of its system see it.
+// Implements the master's interface for the other objects of its system.
 #pragma once
 
 #include "common/dect/master/interface/dectmaster_if.h"

@@ -1,4 +1,4 @@
-// What radios and standby masters tell the master: each message goes to the part that it concerns.
+// Passes messages from radios and standby masters to the parts that handle them.
 #include "common/dect/master/context/master_context.h"
 #include "common/dect/master/handsets/handset_locations.h"
 #include "common/dect/master/handsets/handset_requests.h"

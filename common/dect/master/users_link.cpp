@@ -23,7 +23,7 @@ void users_link::admin_password_changed() {
     master_.mirror.renew_access();
 }
 
-// The first time it is the sign that the system has a name, under which others can register.
+// The first call means that the system has a name, so that others can register.
 void users_link::system_arguments_changed() {
     if (master_.gatekeeper.update_name()) {
         master_.primary.start();

@@ -1,5 +1,4 @@
-// What the user database tells the master, and asks it: each notice goes to the parts that it
-// concerns.
+// Passes notifications and questions of the user database to the parts that handle them.
 #pragma once
 
 #include "common/dect/dectusers_if.h"

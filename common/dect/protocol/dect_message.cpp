@@ -58,7 +58,7 @@ static bool layout(record_io& io, users_text& m) {
     return io.element("users", "message") && io.needed("message", m.message);
 }
 
-// ---- From radios
+// ---- Messages from radios
 
 static bool layout(record_io& io, radio_request& m) {
     return io.element("radio", "request") && io.given("ipei", m.ipei) &&
@@ -85,7 +85,7 @@ static bool layout(record_io& io, radio_status& m) {
 }
 
 static bool layout(record_io& io, handset_location& m) {
-    // The default coding is as good as an unknown one.
+    // The default coding is left out, like an unknown one.
     if (!io.reading() && !m.char_coding)
         m.char_coding = dect_unknown;
     return io.element_of({"lu", "lr", "lp"}, m.step) && io.needed("ipei", m.ipei) &&
@@ -111,7 +111,7 @@ static bool layout(record_io& io, mwi_shown& m) {
     return io.element("mwi") && io.needed("ipei", m.ipei) && io.needed("ack", m.ack);
 }
 
-static bool layout(record_io&, airsync_message&) { // which passes unread
+static bool layout(record_io&, airsync_message&) { // passed on, never decoded
     return false;
 }
 
@@ -127,7 +127,7 @@ static bool layout(record_io& io, broadcast_count& m) {
     return io.element("radio-bc") && io.needed("regs", m.registrations);
 }
 
-// ---- To radios and standby masters
+// ---- Messages to radios and standby masters
 
 static bool layout(record_io& io, cki_answer& m) {
     return io.element("ck_ack") && io.needed("ipei", m.ipei) && io.given("index", m.index) &&
@@ -215,7 +215,7 @@ static bool layout(record_io& io, standby_radio& m) {
            io.given("name", m.name) && io.given("value", m.value);
 }
 
-// ---- To the mobility master
+// ---- Messages to the mobility master
 
 static bool layout(record_io& io, mobility_options& m) {
     return io.element("master", "config") && io.always("pari-active", m.pari_active) &&
@@ -266,7 +266,7 @@ static bool layout(record_io& io, mobility_identity& m) {
            io.always("alt-ip", m.alternate) && io.child("master", !!command, subject);
 }
 
-// A request is told by what it holds.
+// A request is identified by its content.
 template <class Inside>
 static bool request(record_io& io, const char* subject, Inside inside) {
     bool found = false;
@@ -300,7 +300,7 @@ static bool layout(record_io& io, mobility_cki_cancel& m) {
     });
 }
 
-// ---- From the mobility master
+// ---- Messages from the mobility master
 
 static bool layout(record_io& io, mobmaster_cki& c) {
     return io.given("ref", c.radio) && io.given("ipei", c.ipei) && io.given("cki", c.cki) &&
@@ -333,7 +333,7 @@ static bool layout(record_io& io, mobmaster_delete_standby& m) {
     return io.element("mobmaster", "delete-standby-ip") && io.list("master", m.addresses);
 }
 
-// ---- Between mirrors
+// ---- Messages between mirrors
 
 static bool layout(record_io& io, mirror_message& m) {
     const auto command = [&] {
@@ -350,9 +350,9 @@ static bool layout(record_io& io, mirror_message& m) {
            io.given("active-ts", m.active_ts) && io.if_any("serial-no", m.serial_number);
 }
 
-// ---- All of them
+// ---- All messages
 
-// The first kind that fits the element is it.
+// An element is read as the first type that matches.
 template <class... Kinds>
 static bool layout(record_io& io, std::variant<Kinds...>& any) {
     if (!io.reading())

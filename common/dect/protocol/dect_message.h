@@ -15,7 +15,7 @@
 
 namespace tarv_os {
 
-// An element that could be several of these is the first of them.
+// The order matters: an element that matches several types is read as the first of them.
 using dect_message =
     std::variant<users_message, radio_request, radio_status, handset_location, location_cancel,
                  location_cancel_confirm, handset_added_ack, mwi_shown, airsync_message,
@@ -27,14 +27,13 @@ using dect_message =
                  mobmaster_response, mobmaster_registration, mobmaster_delete,
                  mobmaster_subscriptions, mobmaster_delete_standby, mirror_message>;
 
-constexpr size_t max_dect_message = 2047; // so many bytes of a message are read
+constexpr size_t max_dect_message = 2047; // in bytes; longer messages aren't read
 
-// None for a text that is broken or longer, for an unknown message, and for one that lacks what its
-// receiver needs.
+// None if the text is malformed or too long, or if the message is unknown or incomplete.
 std::optional<dect_message> read_dect_message(const packet& message);
 packet write_dect_message(dect_message message);
 
-// The element "ep", alone or in another one.
+// The element "ep", on its own or inside another one.
 xml_io::index write_handset_entry(xml_io& into, xml_io::index parent, handset_entry handset);
 
 template <class Message>
@@ -42,7 +41,7 @@ const Message* dect_message_as(const std::optional<dect_message>& message) {
     return message ? std::get_if<Message>(&*message) : nullptr;
 }
 
-// Collects the handsets of one message, which its receiver reads only up to that limit.
+// Collects handsets for one message, up to max_dect_message.
 template <class Message>
 class handset_batch {
 public:
@@ -52,7 +51,7 @@ public:
         message_.command = command;
     }
 
-    // False, and the handset stays out, when the message is full. The first one always fits.
+    // False if the message is full: the handset is left out. The first one always fits.
     bool add(handset next) {
         constexpr size_t flags = std::string_view(" first=\"true\" last=\"true\"").size();
         if (full())

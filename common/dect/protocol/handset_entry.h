@@ -1,4 +1,4 @@
-// A handset as a user database describes it to radios and other masters: the element "ep".
+// The element "ep": a handset in messages of the user database to radios and other masters.
 #pragma once
 
 #include "common/os/memory.h"
@@ -9,7 +9,7 @@ struct handset_entry {
     std::string ipei; // 12 digits
     std::string display;
     std::string pin;     // the authentication code
-    octets subscription; // at most 32 bytes; without any it isn't subscribed
+    octets subscription; // at most 32 bytes; empty: not subscribed
     bool subscribing = false;
     std::string cki;   // the index of its cipher key; empty: no early encryption
     octets cipher_key; // at most 16 bytes
@@ -20,7 +20,7 @@ struct handset_entry {
     text master_id;
     text mcid;
     bool user_assigned = false;
-    bool hot_desk = false; // its user is a hot-desking one
+    bool hot_desk = false; // its user is a hot-desk user
 
     friend bool operator==(const handset_entry&, const handset_entry&) = default;
 };

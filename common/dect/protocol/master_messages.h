@@ -1,4 +1,4 @@
-// What a master tells its radios and standby masters, apart from the "users" messages.
+// Messages from a master to its radios and standby masters, except for the "users" messages.
 #pragma once
 
 #include "common/dect/protocol/radio_messages.h"
@@ -15,20 +15,20 @@ struct cki_answer {
     text error; // "no_index", "reused_index", "reject_index"
 };
 
-// "master" "reject": these handsets may not come in.
+// "master" "reject": these handsets are refused.
 struct handset_reject {
     std::vector<std::string> ipeis;
 };
 
-// Where radios look up the names of callers, as the options of the master have it.
+// The directory in which radios look up callers' names, as set in the master's options.
 struct dect_directory_search {
     text server, user, password, base, name_attributes, number_attributes;
-    text cc, ac, ntp, itp, col, subscriber; // the dialling conventions there
+    text cc, ac, ntp, itp, col, subscriber; // dialling conventions for its numbers
 };
 
-// "master" "info": what a registered radio has to know.
+// "master" "info": settings for a registered radio.
 struct radio_info {
-    text id; // the master always tells these two
+    text id; // the master always sends these two
     text region_code;
     bool mirror = false;
     text pbx_type; // "WEX" or "ZUK"
@@ -51,9 +51,9 @@ struct location_answer {
     text error; // "unknown_endpoint" or "one_pending"
 };
 
-// Another master that a radio shall register at, for one handset or for all that dial its id.
+// Another master at which the radio must register, for one handset or for all that dial its id.
 struct handset_referral {
-    text radio; // the one that asked; only the mobility master says so
+    text radio; // the radio that asked; only the mobility master sends it
     text ipei;
     bool ar_request = false;
     bool ck_request = false;
@@ -87,7 +87,7 @@ struct idle_display_message {
     std::string shown;
 };
 
-// A variable that a radio shall store.
+// A variable that the radio must store.
 struct radio_variable {
     std::string module;
     std::string name;
@@ -96,7 +96,7 @@ struct radio_variable {
     int32_t index = -1;
 };
 
-// "config": makes an uninitialised radio one of the master's. Empty texts are left out.
+// "config": makes an unconfigured radio one of the master's. Empty texts are left out.
 struct radio_setup {
     ip_addr master;
     std::string name; // the gatekeeper identifier
@@ -110,7 +110,7 @@ struct radio_setup {
     std::vector<radio_variable> variables;
 };
 
-// "standby": one radio of the list that a standby master or mirror keeps a copy of.
+// "standby": one radio of the list that a standby master or mirror copies.
 enum class standby_command : uint8_t { init, update, remove };
 
 struct standby_radio {

@@ -1,4 +1,4 @@
-// The element "master-mirror", by which two masters that mirror each other agree on who is active.
+// The element "master-mirror", by which two mirrored masters agree which of them is active.
 #pragma once
 
 #include "common/lib/ip_addr.h"
@@ -15,9 +15,9 @@ struct mirror_message {
     mirror_command command{};
     text device_name;
     text version;
-    std::optional<ip_addr> connected;  // where the sender has found the receiver
-    std::optional<mirror_state> state; // none: the message doesn't tell it
-    std::optional<uint32_t> active_ts; // since when it is active, in seconds since 1970; or 0
+    std::optional<ip_addr> connected;  // address at which the sender has reached the receiver
+    std::optional<mirror_state> state; // none: not in the message
+    std::optional<uint32_t> active_ts; // time of the activation in seconds since 1970, or 0
     text serial_number;
 };
 

@@ -14,7 +14,7 @@ struct mobility_options {
     bool early_encryption = false;
 };
 
-// All handsets have been told.
+// All handsets have been sent.
 struct mobility_complete {};
 
 // "info"
@@ -40,7 +40,7 @@ struct mobility_handsets {
     std::vector<mobility_handset> handsets;
 };
 
-// "subscribe", in either direction. A master tells of one at a time.
+// "subscribe", in either direction. A master sends one handset at a time.
 struct handset_subscription {
     std::string ipei;
     bool complete = false;
@@ -50,17 +50,17 @@ struct mobility_subscriptions {
     std::vector<handset_subscription> handsets;
 };
 
-// Who the master is, for radios that are sent to it.
+// The master's identity, for radios that are referred to it.
 struct mobility_identity {
     std::string id;
     std::string name; // the gatekeeper identifier
     octets key;
     ip_addr alternate;
     text delete_registrations_of; // the standby or mirror that registered here, or none
-    ip_addr check_standby;        // else a standby address that may be out of date
+    ip_addr check_standby;        // otherwise a standby address that may be out of date
 };
 
-// "request": what a radio asked for and the master doesn't know.
+// "request": a radio's request that the master can't answer itself.
 struct mobility_handset_request {
     std::string ipei;
     std::string radio;
@@ -86,7 +86,7 @@ struct mobility_cki_cancel {
 // ---- From the mobility master: the element "mobmaster".
 
 struct mobmaster_cki {
-    text radio; // the one that asked
+    text radio; // the radio that asked
     text ipei;
     text cki;
     text error;

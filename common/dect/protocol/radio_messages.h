@@ -1,4 +1,4 @@
-// What a radio tells its master, apart from the "users" messages.
+// Messages from a radio to its master, except for the "users" messages.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-constexpr uint8_t dect_unknown = 255; // a language or character coding that nobody has told
+constexpr uint8_t dect_unknown = 255; // language or character coding that wasn't reported
 
 // "radio" "request": for a handset, for the master of that id, or for the start configuration.
 struct radio_request {
@@ -19,8 +19,8 @@ struct radio_request {
 };
 
 struct radio_sync {
-    bool master = false; // the radio is one that others follow
-    text primary;        // the ids of those that it follows
+    bool master = false; // other radios synchronise to this one
+    text primary;        // ids of the radios to which it synchronises
     text alternate;
     std::optional<int32_t> state; // 0 lost, 1 primary, 2 alternate
 };
@@ -34,7 +34,7 @@ struct radio_counters {
     friend bool operator==(const radio_counters&, const radio_counters&) = default;
 };
 
-// "radio": the state of a radio, or of a standby master. What is none hasn't changed.
+// "radio": the state of a radio, or of a standby master. Missing values haven't changed.
 struct radio_status {
     text info;
     text dect_version;
@@ -43,7 +43,7 @@ struct radio_status {
     std::optional<radio_sync> sync;
     text region_code;
     std::optional<radio_counters> stats;
-    text standby_region_code; // that of a standby master, which has another place for it
+    text standby_region_code; // the same for a standby master, which sends it in another place
 };
 
 // "lu", "lr" and "lp"
@@ -53,13 +53,13 @@ struct handset_location {
     location_step step{};
     std::string ipei;
     uint8_t language = dect_unknown;
-    uint8_t char_coding = dect_unknown; // the default coding, 0, isn't told
+    uint8_t char_coding = dect_unknown; // the default coding, 0, isn't sent
     text product_id;
     text sw_version;
     text oem;
 };
 
-// "lc": the radio gives the location up, or has to.
+// "lc": the radio releases the handset, or must do so.
 struct location_cancel {
     std::string ipei;
     text error; // from the master: "unknown" or "duplicate"
@@ -94,13 +94,13 @@ struct cki_request {
     bool test_request = false;
 };
 
-// "cc": an index that was reserved isn't needed.
+// "cc": a reserved index is no longer needed.
 struct cki_cancel {
     std::string ipei;
     std::string cki;
 };
 
-// "radio-bc": how many broadcast registrations a radio serves, those below it included.
+// "radio-bc": the number of broadcast registrations below a radio, at all levels.
 struct broadcast_count {
     uint32_t registrations = 0;
 };

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// A radio tells that a handset has subscribed at it, or is now served by it.
+// A radio reports that a handset has subscribed there, or is now served there.
 struct users_subscription {
     std::string ipei;
     bool login = false;
@@ -20,7 +20,7 @@ struct users_subscription {
     friend bool operator==(const users_subscription&, const users_subscription&) = default;
 };
 
-// A radio asks for all handsets, the settings of the system, or both.
+// A radio requests all handsets, the settings of the system, or both.
 struct users_request {
     bool all = false;
     bool sys_config = false;
@@ -29,11 +29,11 @@ struct users_request {
 };
 
 enum class users_command : uint8_t {
-    add_anon, // the anonymous handsets between masters, and from a radio
+    add_anon, // anonymous handsets, between masters or from a radio
     del_anon,
     del_all_anon,
     response,  // the answer to a radio's request for one handset
-    overwrite, // a piece of the full list
+    overwrite, // a part of the full list
     add,
     update,
     remove,
@@ -41,7 +41,7 @@ enum class users_command : uint8_t {
 
 struct users_handsets {
     users_command command{};
-    bool first = false; // of the pieces of a full list
+    bool first = false; // of the parts of a full list
     bool last = false;
     std::vector<handset_entry> handsets;
 

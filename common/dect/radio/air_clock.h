@@ -1,4 +1,4 @@
-// Tells the air side when the clock of the device has been set.
+// Notifies the air side when the clock of the device has been set.
 #pragma once
 
 #include "common/os/part_timer.h"

@@ -7,7 +7,7 @@
 namespace tarv_os {
 
 constexpr size_t ipei_length = 12;
-constexpr char all_handsets[] = "*"; // whom a broadcast calls
+constexpr char all_handsets[] = "*"; // called number of a broadcast
 constexpr uint8_t cause_not_member = 87;
 
 // ---- The calls
@@ -30,7 +30,8 @@ dectradio_call& call_dispatch::add_call(dectradio_reg_if& registration,
     return made;
 }
 
-// Who ends tells others; so it leaves its list first.
+// Takes an object out of its list before it is destroyed: the destructor notifies others, which may
+// use the list.
 template <class List>
 static auto take_out(List& list, const serial* ended) -> typename List::value_type {
     const auto found =
@@ -91,7 +92,7 @@ void call_dispatch::offer_from_air(sig_event_setup setup) {
             .air_setup(std::move(setup), std::move(entity));
 }
 
-// The handset has moved here in the middle of a call.
+// True if the handset has moved here in the middle of a call.
 bool call_dispatch::take_handover(dectradio_reg_if& registration, std::string_view ipei,
                                   std::unique_ptr<facility_entity>& entity,
                                   sig_event_setup& setup) {
@@ -112,7 +113,7 @@ bool call_dispatch::take_handover(dectradio_reg_if& registration, std::string_vi
 struct call_dispatch::master_offer {
     dectradio_reg_if& registration;
     sig_event_setup setup;
-    std::string ipei; // empty for a number that is none
+    std::string ipei; // empty if the called number is no IPEI
     const dectlocalendpoint* handset = nullptr;
     std::unique_ptr<facility_entity> entity = {};
 
@@ -155,7 +156,7 @@ void call_dispatch::offer_from_master(dectradio_reg_if& registration, sig_event_
     call_handset(offer);
 }
 
-// A call that is transferred goes on in the place of the one that had that identity.
+// A transferred call replaces the leg that has its transfer identity.
 bool call_dispatch::replace_leg(master_offer& offer, const event& transfer) {
     const std::string identity = lib_string("%04u", transfer.as<fty_event_ct_setup>()->id);
     for (const auto& each : calls_)
@@ -194,8 +195,8 @@ void call_dispatch::call_handset(master_offer& offer) {
             to = nullptr;
     }
     if (!to) {
-        // A registration for broadcasts takes calls only from the master. The handset's own ones go
-        // by the ordinary registration beside it.
+        // A registration for broadcasts only receives calls. The handset's own calls go over the
+        // ordinary registration.
         dectradio_reg_if* const ordinary =
             parts_.radio.masters.find(offer.registration.reference());
         to =

@@ -1,4 +1,4 @@
-// Where the calls of a radio go, from the air side and from the masters.
+// Routes the calls of a radio, from the air side and from the masters.
 #pragma once
 
 #include "common/dect/radio/air/dectradio_fty_call.h"
@@ -13,15 +13,15 @@ namespace tarv_os {
 
 struct radio_parts;
 
-// Owns the calls, and the legs that belong to none, until they send SERIAL_CLOSE to the radio.
+// Owns the calls, and legs without a call, until they send SERIAL_CLOSE to the radio.
 class call_dispatch {
 public:
     explicit call_dispatch(radio_parts& parts) : parts_(parts) {}
 
     void offer_from_air(sig_event_setup setup);
-    // The registration may be a broadcast one.
+    // `registration` may be one for broadcast calls.
     void offer_from_master(dectradio_reg_if& registration, sig_event_setup setup);
-    void closed(const serial* ended); // nothing when it is none of these
+    void closed(const serial* ended); // does nothing for other objects
     void stop_anonymous_retry(std::string_view ipei);
 
     void write_xml(xml_body_node info) const; // the element "calls", if there are any
@@ -42,7 +42,7 @@ private:
 
     radio_parts& parts_;
     std::list<std::unique_ptr<dectradio_call>> calls_;
-    std::multimap<std::string, dectradio_call*, std::less<>> by_ipei_; // but for broadcasts
+    std::multimap<std::string, dectradio_call*, std::less<>> by_ipei_; // except broadcasts
     std::list<std::unique_ptr<dectradio_fty_call>> facility_calls_;
     std::list<std::unique_ptr<dectradio_handover_out>> handovers_;
     std::list<std::unique_ptr<dectradio_handover_in>> refused_handovers_;

@@ -7,9 +7,9 @@
 
 namespace tarv_os {
 
-// ---- It begins and ends
+// ---- Construction
 
-// A module that offers no user database has no radios.
+// Only modules with a user database can have a radio.
 static class dectradio_handler final : public modular_handler {
 public:
     dectradio_handler() : modular_handler("dectradio") {}
@@ -82,7 +82,7 @@ void dectradio::serial_event(serial* sender, event& e) {
         air_events_.take(e);
 }
 
-// Each part looks it up among its own.
+// Each part checks whether the object is one of its own.
 void dectradio::on_closed(serial_event_close& e) {
     calls_.closed(e.closing);
     masters_.closed(e.closing);

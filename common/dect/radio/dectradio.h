@@ -18,7 +18,7 @@
 
 namespace tarv_os {
 
-// Owns the parts, and hands each event and command to the one that it concerns.
+// Owns the parts, and passes each event and command to the part that handles it.
 class dectradio final : public modular_entity,
                         public serial,
                         config_context,
@@ -27,10 +27,10 @@ class dectradio final : public modular_entity,
 public:
     MEM_CLASS(dectradio, "dectradio")
 
-    // The words of the command line that stand before the options.
+    // The command line's arguments before the options.
     struct start_words {
         explicit start_words(arguments line);
-        const char *provider, *argument, *air, *display, *users, *commands; // null for none
+        const char *provider, *argument, *air, *display, *users, *commands; // null if none
         uint16_t streams, srtp_streams;
     };
     dectradio(modular& owner, dectusers_if& module, dectlocalusers& users, arguments line);
@@ -86,7 +86,7 @@ private:
     extra_masters extra_masters_;
     master_password password_;
     bool password_changed_ = false;
-    bool busy_told_ = false; // that all streams are in use
+    bool busy_told_ = false; // has reported that all streams are in use
 
     radio_context context_;
     radio_parts parts_;

@@ -14,7 +14,7 @@ namespace tarv_os {
 
 namespace {
 
-// One message, which came on a registration or while the radio looks for a master.
+// Handles one message, which came on a registration or while the radio looks for a master.
 class message_reader {
 public:
     message_reader(radio_parts& parts, dectradio_reg* from) : parts_(parts), from_(from) {}
@@ -31,7 +31,7 @@ public:
     void operator()(const airsync_message& m);
     void operator()(const cki_answer& m);
     template <class Other>
-    void operator()(const Other&) {} // the rest is for masters
+    void operator()(const Other&) {} // other messages are for masters
 
 private:
     dectradio_reg* registration_for(const ip_addr& addr, const ip_addr& alternate, const text& name,
@@ -89,7 +89,7 @@ void message_reader::take(const handset_referral& referral) {
     answered();
 }
 
-// The configured master has a registration already.
+// Ignores referrals to the configured master, which has a registration already.
 void message_reader::take(const master_referral& referral) {
     const radio_options& options = parts_.radio.options;
     const ip_addr& master = options.master;
@@ -114,9 +114,9 @@ void message_reader::operator()(const handset_reject& m) {
     }
 }
 
-// ---- What the master is
+// ---- Settings from the master
 
-// With this delay the radio registers after its next start.
+// Stores the delay before the radio registers after its next start.
 void store_delay(uint32_t seconds) {
     if (!the_vars)
         return;
@@ -142,7 +142,7 @@ void message_reader::operator()(const radio_info& m) {
     parts_.reports.send_to_others();
 }
 
-// ---- About one handset
+// ---- Messages for one handset
 
 void message_reader::operator()(const location_answer& m) {
     enum : uint32_t { located, roaming, unknown_handset, already_pending };

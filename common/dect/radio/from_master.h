@@ -1,4 +1,4 @@
-// What a radio does with the messages of its masters.
+// Handles the messages from a radio's masters.
 #pragma once
 
 #include "common/lib/packet.h"
@@ -8,7 +8,7 @@ namespace tarv_os {
 class dectradio_reg;
 struct radio_parts;
 
-// The registration is null while the radio looks for a master.
+// `from` is null while the radio looks for a master.
 void take_master_message(radio_parts& parts, dectradio_reg* from, const packet& message);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// All that the parts of a radio, but for its calls, see of each other.
+// Everything that the parts of a radio share, except its calls.
 #pragma once
 
 #include "common/dect/radio/context/radio_context.h"
@@ -24,7 +24,7 @@ struct radio_parts {
     radio_reports& reports;
     call_dispatch& calls;
 
-    cmdx* commands = nullptr;  // takes configuration lines; null when there is none
+    cmdx* commands = nullptr;  // takes configuration lines; may be null
     context_t last_number = 0; // of a registration
 };
 

@@ -1,5 +1,5 @@
-// A master makes an unconfigured radio one of its own: the device's configuration is written, and
-// the device starts again.
+// Provisioning of an unconfigured radio by a master: writes the device's configuration and restarts
+// the device.
 #pragma once
 
 #include "common/dect/protocol/master_messages.h"

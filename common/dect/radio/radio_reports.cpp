@@ -11,9 +11,9 @@ radio_reports::radio_reports(radio_parts& parts)
     reset_statistics();
 }
 
-// ---- News
+// ---- State changes
 
-// The word for the log, or null when nothing has changed.
+// The text for the log, or null if nothing has changed.
 const char* radio_reports::take_state(uint16_t state) {
     enum { sync_lost = 4, sync_gained, sync_gained_alternate, radio_busy, radio_not_busy };
     switch (state) {

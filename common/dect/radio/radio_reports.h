@@ -1,4 +1,4 @@
-// What a radio tells of itself: to its masters now and then and after each change, and to the
+// Reports the radio's state to its masters, periodically and after each change, and to the
 // administration.
 #pragma once
 
@@ -18,8 +18,8 @@ public:
     void on_link(const sig_event_link_info& e); // from the air side
     void on_version(const vars_notify& e);      // of its firmware
 
-    void send_status(); // to the primary master, and again in a minute or two
-    void send_to_all(); // this, and the short status to the others
+    void send_status(); // to the primary master, again after one to two minutes
+    void send_to_all(); // also the short status to the other masters
     void send_to_others();
     packet short_status() const;
 
@@ -35,7 +35,7 @@ private:
 
     radio_parts& parts_;
     part_timer timer_;
-    text info_;    // the last one of the air side
+    text info_;    // last text from the air side
     text version_; // of its firmware
     sync sync_ = sync::lost;
     bool busy_ = false;

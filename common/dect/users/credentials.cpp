@@ -113,7 +113,7 @@ bool credentials::set_password(std::string_view password) {
         return false;
     const block wanted = password_block<block>(password);
     if (key_) {
-        write_entry(wanted); // it counts from when the entry is read again
+        write_entry(wanted); // takes effect when the entry is read again
     } else if (stored_) {
         const block key = under_key(stored_->key, wanted);
         if (same_secret(under_key(stored_->password, key), wanted)) {

@@ -1,8 +1,8 @@
-// The password of the system, which is that of the PBX, and the random key under which the
-// passwords of its users are stored.
+// The system's password, which is that of the PBX, and the random key that encrypts the passwords
+// of its users.
 //
-// The directory holds each enciphered under the other. The device keeps both in the variables "PWD"
-// and "KEY" of the PBX, who changes them too.
+// The directory holds each encrypted with the other. The device keeps both in the PBX's variables
+// "PWD" and "KEY", which the PBX also changes.
 #pragma once
 
 #include "common/os/vars.h"
@@ -23,17 +23,18 @@ public:
 
     bool has_key() const { return key_.has_value(); }
     text password() const;                                        // none: not set
-    bool are_in_directory() const { return stored_.has_value(); } // whether we can read them or not
+    bool are_in_directory() const { return stored_.has_value(); } // even if we can't decrypt them
 
-    // The passwords of users, in hexadecimal digits. Both are empty without the key.
+    // Convert passwords of users to and from their encrypted form, in hexadecimal digits. Both
+    // return an empty text without the key.
     std::string encipher(std::string_view password) const;
     std::string decipher(std::string_view stored) const;
 
-    // The entry "_ADMIN_" has been read. Secrets that don't belong to it are forgotten.
+    // Takes the entry "_ADMIN_", and forgets secrets that don't match it.
     void follow(const ldap_entry& admin);
 
-    // Of the password 15 characters count. It goes to the directory, or opens what is there. False
-    // until that has been read, which may hold secrets already.
+    // Stores the password, of which 15 characters count, in the directory, or decrypts the secrets
+    // there with it. False until the entry has been read, since it may already hold secrets.
     bool set_password(std::string_view password);
 
     void on_variable(const vars_notify& e);
@@ -54,7 +55,7 @@ private:
     std::optional<block> key_;
     std::optional<block> password_;
     std::optional<sealed> stored_;
-    std::vector<std::string> values_; // of "pbx" in the entry, which also holds the PBX's filters
+    std::vector<std::string> values_; // values of "pbx" in the entry, including the PBX's filters
 };
 
 } // namespace tarv_os

@@ -9,8 +9,8 @@
 
 namespace tarv_os {
 
-// What a user may change in the administration. A device's administrator has `none` of these
-// limits, and a user with `none` no access.
+// A user's rights in the administration. For an administrator of the device `none` means no limits,
+// for a user no access.
 enum class dect_rights : uint8_t { none, full, all_objects, non_critical, cf_grp };
 const char* dect_rights_name(dect_rights rights);
 dect_rights dect_rights_from_name(std::string_view name); // none for an unknown one
@@ -21,15 +21,15 @@ public:
 
     dect_rights admin = dect_rights::none;
     bool critical = false;
-    // The values of "pbx" in his entry, but for the handset. They are the PBX's, so each write
-    // passes them on.
+    // The values of "pbx" in the user's entry, except the handset. They belong to the PBX, so each
+    // write must keep them.
     std::vector<std::string> pbx_values;
 
-    // Only the handset_table changes it. Without an IPEI it waits for a handset to log in.
+    // Only handset_table changes it. Without an IPEI it waits for a handset to log in.
     std::unique_ptr<dectendpoint> handset;
 };
 
-inline dectuser* owner_of(const dectendpoint& handset) { // null for none
+inline dectuser* owner_of(const dectendpoint& handset) { // null if none
     return static_cast<dectuser*>(handset.owner());
 }
 

@@ -18,7 +18,7 @@ bool long_name_order::operator()(std::string_view a, std::string_view b) const {
     return str::casecmp(a, b) < 0;
 }
 
-// ---- Finding
+// ---- Lookup
 
 template <class Index, class Key>
 static dectuser* find_in(const Index& index, const Key& key) {

@@ -21,7 +21,7 @@ users_start_line::users_start_line(arguments words) {
     login_page = word(4);
 }
 
-// The module's own words stand behind its name and a number.
+// The module's own arguments follow its name and a number.
 dectusers::dectusers(arguments args)
     : modular(args[0], "DECTUSERS"), start_(args.subspan(std::min<size_t>(2, args.size()))),
       log_(modman::find_serial(start_.log.or_null())), context_{.self = *this,
@@ -42,7 +42,7 @@ dectusers::dectusers(arguments args)
                                                                 .radios = radios_} {}
 
 dectusers::~dectusers() {
-    delete_objects(); // they use the database up to their end
+    delete_objects(); // they use the database until their end
 }
 
 // ---- The start line
@@ -123,7 +123,7 @@ modular_session* dectusers::login(modular_login& login) {
     return session ? &add_session(std::move(session)) : nullptr;
 }
 
-// A user's password can be compared only as long as there is the key that it was stored under.
+// Without the key, users' passwords can't be decrypted, so no user can log in.
 modular_account dectusers::lookup(const char* name, bool create_session, uint8_t) {
     const dectuser* user = secrets_.has_key() ? users_.find_h323(str::utf8_to_ucs2(name)) : nullptr;
     if (!user)

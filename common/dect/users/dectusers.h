@@ -1,10 +1,9 @@
 // The module "dectusers": the users and handsets of a DECT system, which live in the PBX's
-// directory. The master, the radio and the display of the device are its sub-objects. The map of
-// this room:
-//     .          the entries of the directory, read, merged and written; the system's settings;
-//                what the parts see of each other (users_context.h)
-//     handsets/  the handsets, their subscriptions, and what the radios hear of them
-//     admin/     the pages of the administration
+// directory. The master, the radio and the display of the device are its sub-objects. The folders:
+//     .          reading, merging and writing the directory's entries; the system's settings;
+//                the state that the parts share (users_context.h)
+//     handsets/  the handsets, their subscriptions, and their distribution to the radios
+//     admin/     the administration pages
 #pragma once
 
 #include "common/dect/users/admin/users_admin.h"
@@ -60,7 +59,7 @@ public:
     void take_choices(const master_choices& of_master) override;
     void radio_started() override { device_.radio = true; }
 
-    users_context& context() { return context_; } // with all parts
+    users_context& context() { return context_; } // shared by all parts
 
 private:
     void module_event(serial* sender, event& e) override;

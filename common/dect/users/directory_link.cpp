@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The contexts of the searches; those of requests follow.
+// Contexts of the searches; those of requests follow.
 enum directory_search : context_t {
     all_entries,
     changes,

@@ -1,4 +1,4 @@
-// The connections to the PBX's directory: one that reads, and hears of all changes, and one that
+// The connections to the PBX's directory: one reads and is notified of all changes, the other
 // writes.
 #pragma once
 
@@ -27,23 +27,23 @@ public:
     void connect();
     bool connected() const { return writer_.get(); }
     bool loaded() const { return loaded_; }     // all entries have been read once
-    bool has_more() const { return has_more_; } // and a part of a large directory hasn't
+    bool has_more() const { return has_more_; } // part of a large directory is still unread
 
     void set_page_size(uint32_t entries) { page_size_ = entries; }
 
     void read_again(std::string_view cn); // as if that entry had changed
 
-    // False without a connection, and nobody is called.
+    // False without a connection: `then` isn't called.
     bool write(ldap_event_tarv_add_replace request, std::string cn = {}, ended then = {});
     bool remove(const dectuser& user, ended then);
-    // Takes that one value of "pbx" from an entry.
+    // Removes that value of "pbx" from an entry.
     void remove_value(const std::string& cn, const std::string& value);
 
-    bool on_event(serial* sender, event& e); // false: not for it
+    bool on_event(serial* sender, event& e); // false if the event is for others
 
 private:
     struct request {
-        std::string cn; // of the entry that is read again; empty: none is
+        std::string cn; // entry that must be read again; empty: none
         ended then;
     };
 

@@ -1,4 +1,4 @@
-// Whether the directory is a copy of another system's, and follows that.
+// State of the directory's replication from another system.
 #pragma once
 
 #include "common/os/vars.h"
@@ -11,8 +11,8 @@ class directory_status {
 public:
     explicit directory_status(users_context& database); // reads the variables and watches them
 
-    bool enabled() const { return enabled_; } // a replicator works for it
-    bool lets_subscribe() const;              // at a master: what is written here reaches everybody
+    bool enabled() const { return enabled_; } // the directory has a replicator
+    bool lets_subscribe() const;              // on a master, when the replication has settled
 
     // The attributes that the replicator leaves alone, as XML for the pages.
     const std::string& local_attributes() const { return local_attributes_; }

@@ -1,4 +1,4 @@
-// Changes of a stored XML element that leave the rest of it as it is.
+// Changes a stored XML element and keeps the rest of it.
 #pragma once
 
 #include "common/lib/bytes.h"
@@ -10,10 +10,11 @@
 
 namespace tarv_os {
 
-// An attribute and its new value; none takes it out.
+// An attribute and its new value; none removes it.
 using attribute_edits = std::vector<std::pair<const char*, text>>;
 
-// New attributes follow those that it has. What can't be read gives a new element of that name.
+// New attributes follow the existing ones. An unreadable element is replaced by a new one of that
+// name.
 std::string edit_element(std::string_view element, const char* name, const attribute_edits& edits);
 
 } // namespace tarv_os

@@ -26,7 +26,8 @@ static void fill(dectuser& user, user_entry& read) {
     user.pbx_values = std::move(read.pbx_values);
 }
 
-// Takes the entry, and tells by the bits of handset_change what is new for his handset.
+// Updates a user from an entry. Returns what is new for the user's handset, as bits of
+// handset_change.
 static uint16_t update_user(dectuser_table& users, dectuser& user, user_entry& read) {
     const endpoint_addr address = user.address;
     const std::string password = user.password;

@@ -1,4 +1,4 @@
-// What the directory tells, brought together with what the database knows.
+// Merges entries of the directory into the database.
 #pragma once
 
 #include "common/protocol/ldap/ldap_event.h"
@@ -7,10 +7,11 @@ namespace tarv_os {
 
 struct users_context;
 
-// Of a search or of a change: the secrets, the system, a user of ours, or something else.
+// Handles an entry from a search or a change: the secrets, the system, a user of this system, or
+// anything else.
 void merge_entry(users_context& database, const ldap_entry& entry);
 
-// Now there is the key under which the users' passwords are stored.
+// Call when the key for the users' passwords has become known.
 void read_missing_passwords(users_context& database);
 
 } // namespace tarv_os

@@ -11,7 +11,7 @@
 namespace tarv_os {
 
 struct gw_value {
-    static constexpr size_t longest = 2047; // a longer one is no handset of ours
+    static constexpr size_t longest = 2047; // a longer value isn't a handset of this system
     static constexpr size_t max_display_text = 96;
     static constexpr size_t max_code = 15;
 
@@ -27,14 +27,14 @@ struct gw_value {
     bool user_assigned = false;
     bool hot_desk = false;
 
-    // With all that the handset has; its display text only where it isn't the user's name.
+    // All data of the handset; the display text only if it isn't the user's name.
     static gw_value of(const dectendpoint& handset, std::string_view system,
                        const dectuser_if& user);
     static std::optional<gw_value> read(std::string_view value); // none for another element
 
     std::vector<const char*> differences(const gw_value& other) const; // the attributes' names
 
-    // With the attributes that are set, of those that are named, in their order.
+    // Writes those attributes of `order` that are set, in this order.
     using order = std::span<const char* const>;
     static constexpr const char* in_update[] = {"name",      "subs",          "ipei",     "ciph",
                                                 "cki",       "dsp",           "ac",       "fc",

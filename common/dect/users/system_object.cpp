@@ -37,7 +37,7 @@ void system_object::remove() {
     others_ = {};
 }
 
-// Chosen as those of a user.
+// False for the attributes that are read from users' entries.
 static bool is_other_attribute(std::string_view name) {
     for (const char* known : {"cn", "dn", "e164", "h323", "auth", "guid", "authCode", "password",
                               "ipei", "pbx", "usn", "objectClass", "isDeleted"})
@@ -131,7 +131,7 @@ void system_object::take_sys_id(const text& id) {
     store_sys_id(id);
 }
 
-// What the master speaks with the PBX decides some settings. True when that changes one.
+// The protocol towards the PBX determines some settings. True if that changes one.
 bool system_object::apply_protocol() {
     const auto change = [](bool& flag, bool wanted) {
         return std::exchange(flag, wanted) != wanted;
@@ -189,7 +189,7 @@ void system_object::write() {
     if (database_.device.roles.standby || !database_.directory.connected())
         return;
     system_settings stored = settings_;
-    stored.inband_dtmf = stored.short_busy_tone = false; // the master has them
+    stored.inband_dtmf = stored.short_busy_tone = false; // these come from the master
     xml_io document;
     stored.write_xml({document, xml_io::none});
     ldap_mods own;

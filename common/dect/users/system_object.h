@@ -14,24 +14,24 @@ public:
     explicit system_object(users_context& database);
 
     bool exists() const { return static_cast<bool>(record_); }
-    bool is(const ldap_entry& entry) const; // a deleted one may have lost its name
+    bool is(const ldap_entry& entry) const; // a deleted entry may have lost its name
     void follow(const ldap_entry& entry);
 
-    // The settings in force. For radios they say whether handsets may subscribe at all.
+    // The settings in use. Those for radios also say whether handsets may subscribe at all.
     const system_settings& settings() const { return settings_; }
     system_settings settings_for_radios() const;
 
-    // Of a form: they count at once, and go to the directory.
+    // From a form: takes effect at once, and is written to the directory.
     void set(const system_settings& wanted);
     void set_sys_id(text id);
     void set_inband_dtmf(bool on) { settings_.inband_dtmf = on; }
     void set_short_busy_tone(bool on);
 
-    void write();        // nothing at a standby master
-    void tell_changes(); // what has been read since the last call
+    void write();        // does nothing on a standby master
+    void tell_changes(); // reports what was read since the last call
 
 private:
-    // What the entry holds beside the values of this system: each write passes it on.
+    // Values of the entry that don't belong to this system. Each write must keep them.
     struct values_of_others {
         std::string user; // the element "user" among the values of "pbx"
         std::vector<std::string> pbx;
@@ -49,16 +49,16 @@ private:
     bool apply_protocol();
 
     users_context& database_;
-    const uint8_t keying_; // that coders have by default
+    const uint8_t keying_; // default keying of coders
     system_settings settings_;
     bool settings_read_ = false;
-    text configured_sys_id_; // goes before the stored one
+    text configured_sys_id_; // has priority over the stored one
     text stored_sys_id_;
 
-    std::unique_ptr<dectuser> record_; // like that of a user; null while there is no such entry
+    std::unique_ptr<dectuser> record_; // read like a user's entry; null if there is no such entry
     std::string dect_;                 // the value that the settings were read from
     values_of_others others_;
-    std::optional<std::string> stray_handset_; // the first one in the entry
+    std::optional<std::string> stray_handset_; // first handset in the entry, to be removed
     int cleanups_left_ = 10;
 };
 

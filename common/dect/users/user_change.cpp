@@ -16,7 +16,7 @@ std::string number_in_directory(const party_number& number) {
 
 namespace {
 
-// ---- What an entry holds already
+// ---- Existing values of an entry
 
 struct kept_values {
     std::string dn;
@@ -24,14 +24,14 @@ struct kept_values {
     std::string e164;
     std::string auth;
     std::vector<std::string> pbx; // all but the handset
-    std::string handset;          // empty: he has no part in this system
+    std::string handset;          // empty: not a user of this system
 
     static kept_values of(const dectuser& user, std::string_view system);
     static kept_values of(const ldap_entry& entry, std::string_view system);
 };
 
-// The user's part in this system, which he would lose without it. A handset that has just come has
-// no value yet, and one that has just left, or that another entry names too, leaves a free place.
+// The value that keeps the user in this system. A new handset has no stored value yet. Without a
+// handset, since it has just left or another entry names it, the value is an empty place for one.
 std::string handset_value_of(const dectuser& user, std::string_view system) {
     if (!user.handset)
         return gw_value{.name = system}.write(gw_value::in_release);
@@ -68,12 +68,12 @@ kept_values kept_values::of(const ldap_entry& entry, std::string_view system) {
 
 struct entry_change {
     submitted_user wanted;
-    std::optional<attribute_edits> settings; // of the element "user"; none: it stays as it is
+    std::optional<attribute_edits> settings; // of the element "user"; none: unchanged
     std::string guid;                        // where the entry may be renamed
-    std::optional<attribute_edits> handset;  // of the element "gw"; none: it is written whole
+    std::optional<attribute_edits> handset;  // of the element "gw"; none: written as a whole
 
     ldap_mods in(kept_values kept) const;
-    // A form gives all fields, also those that stay as they are. Another may be changing them.
+    // Drops unchanged fields: a form sends all of them, and others may be changing them.
     void forget_what_stays(const kept_values& before);
 };
 
@@ -98,7 +98,7 @@ ldap_mods entry_change::in(kept_values kept) const {
     const auto put = [&](const char* name, std::string_view value) {
         mods.push_back({ldap_mod_op::replace, name, std::string(value)});
     };
-    // A value that the user had and has no more is removed by a record without one.
+    // An empty value removes the old one, and isn't needed if there was none.
     const auto put_field = [&](const char* name, const std::optional<std::string>& given,
                                const std::string& before) {
         const std::string& value = given ? *given : before;
@@ -157,7 +157,8 @@ void entry_change::forget_what_stays(const kept_values& before) {
         settings.reset();
 }
 
-// The PBX, or an earlier change of ours, may have written the entry since it was read.
+// Adapts the change to the entry when it is written: the PBX, or an earlier change of ours, may
+// have changed it since it was read.
 ldap_renewal renewal_of(entry_change change, const dectuser* user, std::string system) {
     if (!user)
         return {.renew = [](const ldap_entry* now, ldap_mods&) -> uint32_t {
@@ -170,7 +171,7 @@ ldap_renewal renewal_of(entry_change change, const dectuser* user, std::string s
                 if (now && str::to_unsigned(now->value("usn")) == usn)
                     return ldap_result::success;
                 kept_values kept = now ? kept_values::of(*now, system) : kept_values();
-                if (kept.handset.empty()) // he is no user of this system any more
+                if (kept.handset.empty()) // no longer a user of this system
                     return ldap_result::no_such_object;
                 mods = change.in(std::move(kept));
                 return ldap_result::success;

@@ -1,4 +1,4 @@
-// A change of a user, and the request to the directory that makes it.
+// A change of a user, and the directory request for it.
 #pragma once
 
 #include "common/dect/users/dectuser.h"
@@ -8,7 +8,7 @@ namespace tarv_os {
 
 struct users_context;
 
-// What isn't set stays as it is; an empty text clears.
+// A field without a value stays as it is; an empty text clears it.
 struct submitted_user {
     std::optional<std::string> cn;
     std::optional<std::string> dn;
@@ -20,15 +20,15 @@ struct submitted_user {
     std::optional<std::string> critical;
     std::optional<std::string> password;
     std::optional<std::vector<std::string>> handsets; // the elements "gw"
-    // The attributes of his handset that this is about; none: it is another handset. What others
-    // have written to the rest of them stays.
+    // The handset's attributes that change; the others keep what other systems have written. None:
+    // it is another handset.
     std::optional<std::vector<const char*>> handset_attributes;
 };
 
 std::string number_in_directory(const party_number& number); // "+49711555"
 
-// For the user of that record, or for a new one; `cn` is his long name from now on. What others
-// have written to his entry since it was read stays.
+// The request to change `user`, or to add one if it is null; `cn` is the new long name. Keeps what
+// others have written to the entry since it was read.
 ldap_event_tarv_add_replace change_of_entry(const users_context& database,
                                             const submitted_user& wanted, const dectuser* user,
                                             std::string_view cn);

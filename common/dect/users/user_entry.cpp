@@ -15,7 +15,7 @@ static octets bytes_of(const text& hexadecimal, size_t most) {
     return size ? octets(bytes.data(), size) : octets();
 }
 
-// What isn't sound in a stored handset is dropped, with all that depends on it.
+// Drops invalid data of a stored handset, with everything that depends on them.
 static std::unique_ptr<dectendpoint> read_handset(handset_table& handsets, const gw_value& gw,
                                                   std::string_view value) {
     constexpr size_t max_subscription = 32;
@@ -69,7 +69,7 @@ static void read_pbx_value(const users_context& database, const std::string& val
     into.pbx_values.push_back(value);
 }
 
-// The entry itself may name the handset and its code, as those do that come from other directories.
+// Entries from other directories name the handset and its code in attributes of their own.
 static void apply_own_attributes(const ldap_entry& entry, user_entry& to) {
     std::string ipei(entry.value("ipei"));
     if (!dect_ipei_check(ipei))

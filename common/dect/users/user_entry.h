@@ -24,18 +24,18 @@ struct user_entry {
     bool hot_desk = false;
     std::string repsrc;
     std::vector<std::unique_ptr<dectendpoint>> handsets; // at this system
-    // The others, that of the element "user" included.
+    // The other values of "pbx", including the element "user".
     std::vector<std::string> pbx_values;
 
     static user_entry read(const users_context& database, const ldap_entry& entry);
 };
 
-// Of the values of "pbx" only the first element "user" counts, also for the PBX: those behind it
-// are texts of people with fewer rights. The end for none.
+// Finds the first element "user" among the values of "pbx", or the end. Later ones don't count, not
+// for the PBX either: users with fewer rights can write them.
 std::vector<std::string>::const_iterator
 find_user_value(const std::vector<std::string>& pbx_values);
 
-// That of such an element, or none.
+// The password in such an element, or none.
 std::string stored_password(std::string_view user_value, const credentials& secrets);
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Users as pages show them and as files carry them.
+// Users in the formats of pages and files.
 #pragma once
 
 #include "common/dect/users/dectuser.h"
@@ -8,18 +8,19 @@ namespace tarv_os {
 struct users_context;
 class packet;
 
-// Appends the element "user" and a line end. The sort key names one of its attributes or, behind
-// "gw/", one of the handset's, whose value it then repeats; null: it needn't.
+// Appends the element "user" and a line end. `sort_key` names one of its attributes or, after
+// "gw/", one of the handset's, whose value is repeated for sorting. Null: none.
 void write_user_xml(const users_context& database, const dectuser& user, const char* sort_key,
                     packet& into);
 
 // A line of an export: "Long Name;h323;number;Display Name;auth;shown by the handset;IPEI;".
 void write_export_line(const dectuser& user, packet& into);
-// All that the page lists for the search text, but for who has more rights than the reader.
+// Exports the users that the page lists for `search`, except those with more rights than the
+// reader.
 void write_export(const users_context& database, std::string_view search, dect_rights reader,
                   packet& into);
 
-// Why a line of an import isn't taken. The first ones are those of ipei_field.
+// The result of reading a line of an import. The first values are those of ipei_field.
 enum class import_result : uint8_t {
     ok,
     ipei_too_long,
@@ -41,7 +42,7 @@ enum class import_result : uint8_t {
     ipei_exists,
 };
 
-// Fills a new user, and gives him a handset with a fresh authentication code.
+// Fills a new user, including a handset with a new authentication code.
 import_result read_import_line(const users_context& database, std::string_view line,
                                dectuser& into);
 

@@ -42,8 +42,7 @@ const char* user_writer::check(const submitted_user& wanted, const dectuser* use
         (users.is_taken(cn) || cn == database_.system_name.value() || is_promised(user, has_name)))
         return "Long Name already exists";
     if (!user && database_.directory.has_more())
-        return "LDAP operation pending"; // he could take the place of an entry that is still to
-                                         // come
+        return "LDAP operation pending"; // a new user could overwrite an entry that isn't read yet
     const std::string digits = digits_of(wanted);
     if (numbers == number_check::off || digits.empty())
         return nullptr;

@@ -1,4 +1,4 @@
-// Changes of users, on their way to the directory.
+// Writes changes of users to the directory.
 #pragma once
 
 #include "common/dect/protocol/users_message.h"
@@ -16,27 +16,27 @@ public:
 
     explicit user_writer(users_context& database) : database_(database) {}
 
-    // Whom the guid of a form names; null when it has none, or names nobody.
+    // The user identified by the GUID of a form; null if there is none.
     const dectuser* named_by(const submitted_user& wanted) const;
 
-    // An error text, or null when the request was sent. A user who isn't given is found by the guid
-    // or is a new one.
+    // Returns an error text, or null if the request was sent. Without `user`, the GUID identifies
+    // one or a new user is added.
     const char* save(const submitted_user& wanted, const dectuser* user, number_check numbers,
                      directory_link::ended then = {});
     const char* remove(const guid& id, directory_link::ended then);
 
-    // The handset's part of its user's entry, or nothing for a handset without user.
+    // Writes a handset to its user's entry. Does nothing for a handset without user.
     void save_handset(const dectendpoint& handset, gw_value::order order,
                       directory_link::ended then);
-    // The same when one attribute of the element "gw" has changed.
+    // The same for one changed attribute of the element "gw".
     void save_attribute(const dectendpoint& handset, const char* name);
-    // The same with what a handset of that IPEI has agreed on. It counts when it is read again.
+    // The same for a new subscription, which takes effect when the entry is read again.
     void save_subscription(const dectendpoint& handset, const users_subscription& agreed);
     // The entry keeps the settings of the handset, but no longer names it.
     void release_handset(const dectendpoint& handset, directory_link::ended then);
 
 private:
-    // The name and number of a save whose end somebody awaits: until then no other gets them.
+    // Reserves the name and number of a pending save, so that no other user gets them.
     struct promise {
         guid to; // zero: a new user
         std::string cn;

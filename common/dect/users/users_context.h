@@ -1,4 +1,5 @@
-// All that the parts of the database see of it, and by which they find each other.
+// Everything that the parts of the database share, and the references by which they find each
+// other.
 #pragma once
 
 #include "common/dect/dectusers_if.h"
@@ -18,23 +19,23 @@ class radio_distribution;
 class system_object;
 class user_writer;
 
-// What the module's start line says behind the kind, the name and a number. Each may be missing.
+// The module's start arguments after the kind, the name and a number. Each may be missing.
 struct users_start_line {
     explicit users_start_line(arguments words);
 
-    text directory;         // the module that offers it
-    text pbx;               // the part of the directory, "PBX0"
-    text log;               // the module that takes alarms
+    text directory;         // module that offers the directory
+    text pbx;               // "PBX0": the PBX whose part of the directory is used
+    text log;               // module that receives alarms
     uint32_t operation = 0; // how the device is operated: 0, 1 or 2
-    text login_page;        // for the pages of the administration
+    text login_page;        // for the administration pages
 };
 
-// Who hears of variables that change, as the context of the notice.
+// Contexts of the notifications about changed variables.
 enum class users_variable : context_t { key = 1, password, directory_status, local_attributes };
 
-// What the master and the radio of the device have told of themselves.
+// State reported by the master and the radio of this device.
 struct device_state {
-    location_provider* master = nullptr; // null: it isn't there
+    location_provider* master = nullptr; // null: there is none
     dect_roles roles;                    // of the master, as are the next two
     text protocol;                       // towards the PBX
     text master_id;
@@ -46,7 +47,7 @@ struct users_context {
     const char* instance_name;
     const users_start_line& start;
     const config_text& system_name;
-    const serial_ptr<serial>& log; // takes alarms; may be null
+    const serial_ptr<serial>& log; // receives alarms; may be null
     const device_state& device;
     observer_list<dectusers_monitor>& monitors;
 

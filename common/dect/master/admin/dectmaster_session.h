@@ -1,4 +1,4 @@
-// A client that has logged in to the master. The pages ask the module itself, not the session.
+// Session of a client that has logged in to the master. Web pages query the module itself instead.
 #pragma once
 
 #include "common/os/modular.h"

@@ -1,5 +1,5 @@
-// The commands by which the administration sees and manages radios, calls and endpoints. Those of
-// the configuration page are the master's own.
+// Administration commands that show and manage radios, calls and endpoints. The master itself
+// handles those of the configuration page.
 #pragma once
 
 #include "common/dect/master/form/kerberos_join.h"
@@ -14,7 +14,7 @@ class master_commands {
 public:
     explicit master_commands(master_context& master) : master_(master) {}
 
-    packet run(arguments words); // "?\r\n" for an unknown one
+    packet run(arguments words); // "?\r\n" for an unknown command
 
 private:
     // ---- master_commands.cpp

@@ -43,7 +43,7 @@ packet master_commands::show_add_popup(arguments words) {
     return xml.encode();
 }
 
-// Its own id, else the lowest that is free.
+// The radio's own id, else the lowest free one.
 std::string master_commands::proposed_id(const char* radio) const {
     const std::string& own = master_.radios.find(radio)->id();
     if (str::to_unsigned(own.c_str()))
@@ -79,13 +79,13 @@ void master_commands::add_radio(arguments words) {
     master_.radios.configure(*radio, std::move(setup));
 }
 
-// ---- Known ones
+// ---- Known radios
 
 static sig_event_airsync_data moved(const dectmaster_reg& radio) {
     return {.data = packet("<airsync><move/></airsync>"), .parameters = radio.id()};
 }
 
-// A new radio may stand for it, whose id it then takes.
+// With "/new" another radio replaces it: the two swap their ids.
 void master_commands::remove_radio(arguments words) {
     dectmaster_reg* radio = master_.radios.find(str::args_value(words, "/del"));
     if (!radio)
@@ -135,7 +135,7 @@ packet master_commands::xml_radios(arguments words) {
     xml.add_attrib(radios, "manufacturer_name", kernel::get_manufacturer());
     xml.add_flag(radios, "max_static_radios", master_.missing_radios.limit_reached());
     xml.add_attrib(radios, "modes", device_modes());
-    xml.add_content(radios, ""); // pages want the end tag in any case
+    xml.add_content(radios, ""); // forces an end tag, which the pages need
     if (const char* moved = str::args_value(words, "/move"))
         xml.add_content_escaped(xml.add_tag(radios, "move"), moved);
     for (const auto& standby : master_.standbys.all())

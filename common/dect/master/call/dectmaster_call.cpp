@@ -70,12 +70,12 @@ packet_list dectmaster_call::fty_encode(const std::vector<event>& facilities) {
     return pbx_.encode(facilities);
 }
 
-// ---- Its end
+// ---- Release
 
 void dectmaster_call::to_pbx(event e) {
     if (pbx_.get_call())
         return pbx_.send(std::move(e));
-    // The stack had no call for it, or has gone: nobody is going to release.
+    // The stack has gone or had no call to offer, so no release will come.
     if (!ended_)
         end({.cause = cause_ie::of(cause_temporary_failure)});
 }

@@ -10,7 +10,7 @@ namespace tarv_os {
 
 struct running_trunk;
 
-// It lives until the PBX has released: then it asks the master by SERIAL_CLOSE to delete it.
+// Lives until the PBX has released the call, then asks the master by SERIAL_CLOSE to delete it.
 class dectmaster_call final : public serial, public dectmaster_call_if {
 public:
     MEM_CLASS(dectmaster_call, "dectmaster_call")
@@ -23,8 +23,8 @@ public:
 
     uint64_t number() const { return number_; } // rises from call to call
     const std::string& ipei() const { return record_.ipei(); }
-    call_end& pbx() { return pbx_; } // without a call when the stack has none for it
-    void clear();                    // as an administrator wants it, unless it is ending anyway
+    call_end& pbx() { return pbx_; } // has no call if the stack couldn't create one
+    void clear(); // for an administrator; does nothing if the call is already ending
 
     void write_xml(xml_body_node parent) const;
 
@@ -83,15 +83,15 @@ private:
     void stop_response_timer();
 
     master_context& master_;
-    const uint64_t number_; // whose lower half people see
+    const uint64_t number_; // the lower half is shown to users
     master_call_record record_;
 
     call_end pbx_{*this, 0};
     phase phase_ = phase::begun;
     bool ended_ = false;
-    octets pbx_display_; // for the leg that is going to be selected
+    octets pbx_display_; // held until a leg is selected
     size_t trunk_retries_ = 0;
-    bool moves_on_ = false; // to another trunk, when this one has released
+    bool moves_on_ = false; // to another trunk once this one has released
 
     master_call_media media_;
     handset_dialling dialling_{master_, *this, pbx_};

@@ -63,7 +63,7 @@ void dectmaster_call::pbx_event_while_offered(event& e) {
     }
 }
 
-// ---- With a selected leg, which gets the event when the handler returns
+// ---- With a selected leg, which receives the event after the handler returns
 
 void dectmaster_call::on_pbx_setup_ack(sig_event_setup_ack& ack, leg&) {
     record_.line("%s < SetupAck", ipei());
@@ -76,7 +76,7 @@ void dectmaster_call::on_pbx_call_proc(sig_event_call_proc&, leg&) {
     phase_ = phase::pbx_proceeds;
 }
 
-// Media alone are no progress to a radio, so they go in front of it.
+// Sends the media first, as SIG_CHANNELS: a radio doesn't take them from a progress message.
 void dectmaster_call::on_pbx_progress(sig_event_progress& progress, leg& to) {
     if (!progress.media.channels)
         return;
@@ -140,7 +140,7 @@ void dectmaster_call::on_pbx_disc(sig_event_disc& disc) {
 
 void dectmaster_call::on_pbx_rel(sig_event_rel& rel) {
     legs.withdraw();
-    if (std::exchange(moves_on_, false)) // a release needn't repeat the cause
+    if (std::exchange(moves_on_, false)) // decided at SIG_DISC: the release may lack the cause
         rel.cause = cause_ie::of(cause_channel_unavailable);
     if (const running_trunk* trunk = other_trunk(rel.cause))
         return move_to(*trunk);
@@ -153,7 +153,7 @@ void dectmaster_call::on_pbx_rel(sig_event_rel& rel) {
         master_.trunks.call_released(trunk, rel.cause);
 }
 
-// ---- Another trunk, when the first has no channel
+// ---- Retry on another trunk
 
 const running_trunk* dectmaster_call::other_trunk(const cause_ie& cause) const {
     const bool retries = dialling_.can_repeat() && record_.is_from(from::handset) &&

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-constexpr uint8_t cause_handset_lost = 112; // as radios say it
+constexpr uint8_t cause_handset_lost = 112; // as sent by radios
 
 // Trunks understand fewer causes.
 static cause_ie cause_for_pbx(const master_context& master, const cause_ie& cause) {
@@ -88,7 +88,7 @@ void dectmaster_call::take_leg(leg& chosen, event answer) {
         chosen.send(sig_event_info{.display = std::exchange(pbx_display_, {})});
 }
 
-// The last leg has gone, or one that spoke for the handset.
+// No leg is left: the last one was released, or a cause such as "busy" has ended the others, too.
 void dectmaster_call::on_offer_released(sig_event_rel& rel, leg& from) {
     record_.line("%s > Rel %u", ipei(), rel.cause.value());
     stop_response_timer();
@@ -186,7 +186,7 @@ void dectmaster_call::on_rel(sig_event_rel& rel, leg& from) {
         to_pbx(std::move(rel));
 }
 
-// False: the call is offered again, since the handset has gone elsewhere.
+// False if the handset has moved to another radio: the call is offered again.
 bool dectmaster_call::leg_clears(cause_ie& cause, leg& from, const char* step) {
     record_.line("%s > %s %u", ipei(), step, cause.value());
     dectmaster_ep* const endpoint = get_ep();

@@ -1,4 +1,4 @@
-// The call as the administration shows it.
+// XML of a call, for the administration.
 #include "common/dect/master/call/dectmaster_call.h"
 
 namespace tarv_os {

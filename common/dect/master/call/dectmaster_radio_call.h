@@ -10,8 +10,8 @@ namespace tarv_os {
 
 struct master_context;
 
-// It lives until the radio has released, also when its call has long forgotten it; then it asks the
-// master by SERIAL_CLOSE to delete it.
+// Lives until the radio has released the call, even if the master call has ended long before. Then
+// asks the master by SERIAL_CLOSE to delete it.
 class dectmaster_radio_call final : public serial, public dectmaster_radio_call_if {
 public:
     MEM_CLASS(dectmaster_radio_call, "dectmaster_radio_call")
@@ -19,11 +19,11 @@ public:
     dectmaster_radio_call(master_context& master, const dectmaster_reg_if& radio,
                           leg_offer::leg_kind kind, uint16_t number);
 
-    // An entity that has decoded the radio's setup stays with the leg. False: the stack makes no
+    // The leg keeps `entity`, which has decoded the radio's setup. False if the stack creates no
     // call.
     bool open(signaling& on, bool with_media, std::unique_ptr<facility_entity> entity = nullptr);
     void start(sig_event_setup setup, const std::vector<event>& facilities, uint32_t delay);
-    const std::string& ran_for() const { return ipei_; } // since it was selected
+    const std::string& ran_for() const { return ipei_; } // IPEI of the handset, once selected
     tarv_os::call* radio_call() const { return radio_.get_call(); }
 
     const char* radio_name() const override { return name_.c_str(); }
@@ -49,7 +49,7 @@ private:
     const leg_offer::leg_kind kind_;
     std::string ipei_;
     bool ended_ = false;
-    cause_ie disconnected_with_; // which its release doesn't repeat
+    cause_ie disconnected_with_; // from SIG_DISC, since the release may lack the cause
     call_end radio_{*this, 0};
     std::optional<sig_event_setup> held_setup_;
     part_timer start_{*this, [this] { start_now(); }};

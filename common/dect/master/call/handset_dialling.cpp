@@ -26,8 +26,8 @@ void handset_dialling::set_remote(const party_number& number, ucs2_text name,
     remote_.h323 = std::move(name);
 }
 
-// Once the PBX rings or has answered, digits are for whoever is there. Behind a trunk that is a
-// network, which may still dial.
+// Once the PBX rings or has answered, digits are meant for the far end and no longer belong to the
+// number. On a trunk, the network may still be collecting digits.
 static bool ends_number(master_call_phase phase, bool trunk_mode) {
     switch (phase) {
     case master_call_phase::cleared:
@@ -99,7 +99,7 @@ sig_event_setup handset_dialling::repeat() {
     return setup;
 }
 
-// ---- What follows
+// ---- Further digits
 
 handset_dialling::next handset_dialling::info(const sig_event_info& info, master_call_phase phase) {
     const std::string_view keys(reinterpret_cast<const char*>(info.keypad.data()),
@@ -149,7 +149,7 @@ void handset_dialling::dialled_while_held(std::string_view digits) {
 
 // ---- Keys
 
-// "^" in front of keys says that they are for the far end, not for the PBX's services.
+// For keys after a "^", which are meant for the far end and not for the PBX's services.
 void handset_dialling::keypad(std::string_view keys, master_call_phase phase) {
     if (master_.options.dtmf_as_keypad)
         send_keypad(keys);

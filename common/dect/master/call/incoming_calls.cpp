@@ -25,7 +25,7 @@ constexpr uint8_t national = 0x20;
 constexpr uint8_t numbering_plan = 0x0f;
 constexpr uint8_t private_plan = 9;
 
-// Behind a trunk the number tells whom the call is for.
+// On a trunk, the called number identifies the handset.
 dectmaster_ep* incoming_calls::called_over_trunk(const sig_event_setup& setup) const {
     const dectendpoint* handset = master_.users.handsets().find_number(setup.cdpn);
     const bool is_here = handset && handset->get_user()->address.is_prefix_of(setup.cdpn) &&
@@ -33,7 +33,7 @@ dectmaster_ep* incoming_calls::called_over_trunk(const sig_event_setup& setup) c
     return is_here ? master_.endpoints.find(handset->ipei) : nullptr;
 }
 
-// The number as the handset has to dial it.
+// Adds the prefix that the handset must dial to call back.
 void incoming_calls::adapt_caller(sig_event_setup& setup) const {
     party_number& caller = setup.cgpn;
     if (!caller.digit_count())
@@ -88,7 +88,7 @@ void incoming_calls::offer(dectmaster_ep& at, serial* listener, sig_event_setup&
         master_.calls.add(*endpoint, at.pbx().shared(), master_call_table::from::pbx, setup);
     if (!call.pbx().get_call()) {
         refuse(cause_ie::of(cause_temporary_failure));
-        return call.radio_event(nullptr, sig_event_rel{}); // which ends it
+        return call.radio_event(nullptr, sig_event_rel{}); // which ends the call
     }
     master_.self.send(*listener, sig_event_accept{.taker = call.pbx().get_call()});
     call.pbx().send(

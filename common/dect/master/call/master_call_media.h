@@ -1,4 +1,4 @@
-// Where the two sides of a master call take their media, and how these fared.
+// Media addresses and statistics of the two sides of a master call.
 #pragma once
 
 #include "common/lib/document/xml_body.h"

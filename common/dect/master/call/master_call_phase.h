@@ -1,4 +1,4 @@
-// How far a call between a handset and the PBX has come.
+// The phases of a call between a handset and the PBX.
 #pragma once
 
 #include <cstdint>

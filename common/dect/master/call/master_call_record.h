@@ -1,4 +1,4 @@
-// What the master counts of a call between a handset and the PBX, and what it reports of it.
+// Statistics, log lines and fault reports of a call between a handset and the PBX.
 #pragma once
 
 #include "common/dect/master/call/master_call_table.h"
@@ -14,14 +14,14 @@ public:
 
     const std::string& ipei() const { return ipei_; }
     bool is_from(from side) const { return from_ == side; }
-    const dectuser_if* user() const; // null for none
+    const dectuser_if* user() const; // the handset's; may be null
 
     void attempt();         // only calls with media count
     void delivered();       // a radio has reached the handset; counts once
     void taken_elsewhere(); // by another phone of the user
     bool is_delivered() const { return delivered_; }
 
-    void rings_or_talks(); // its time counts from here
+    void rings_or_talks(); // the duration counts from here
     uint32_t since() const { return since_; }
 
     template <class... Values>

@@ -24,31 +24,32 @@ public:
     enum class from : uint8_t { pbx, handset };
     dectmaster_call& add(const dectmaster_ep& endpoint, const shared_signaling& pbx, from side,
                          sig_event_setup& setup);
-    // A call from a handset, of which the leg stands for the radio.
+    // Adds a call from a handset, with `leg` towards its radio.
     dectmaster_call_if* add_for_leg(dectmaster_radio_call_if& leg, dectmaster_ep& endpoint,
                                     sig_event_setup& setup, const std::vector<event>& facilities);
 
-    // A leg of a call that is offered; broadcast: to any handset, so that no radio speaks for it.
-    // Nothing when the radio has left, or the call has no setup for it.
+    // Adds a leg at the radio to a call that is being offered. `broadcast` is for calls to any
+    // handset, which no single radio can refuse. Does nothing if the radio has unregistered or the
+    // offer was withdrawn.
     void offer(dectmaster_call_if& call, context_t radio, leg_offer::leg_kind kind);
-    // That of a call that a radio offers, with the entity that has decoded its setup; null when
-    // there can be none.
+    // Adds the leg of a call that a radio offers; `entity` has decoded its setup. Null if the stack
+    // creates no call.
     dectmaster_radio_call* add_leg(const dectmaster_reg_if& radio, bool with_media,
                                    std::unique_ptr<facility_entity> entity);
 
-    // The legs over which the handset's calls run, the oldest first. All are at a radio.
+    // The legs of the handset's running calls, oldest first. Each still has its radio.
     std::vector<dectmaster_radio_call_if*> running_legs(const dectmaster_ep& endpoint) const;
-    void add_running(const std::string& ipei, dectmaster_radio_call& leg); // it has been selected
+    void add_running(const std::string& ipei, dectmaster_radio_call& leg); // when a leg is selected
 
-    bool on_trunk(const signaling& trunk, event inquiry); // to its first call; false without one
+    bool on_trunk(const signaling& trunk, event inquiry); // to its first call; false if none
     void release_pbx(const dectmaster_ep& endpoint);      // SIG_REL to each call's PBX side
-    void closed(serial* object);                          // has sent SERIAL_CLOSE
+    void closed(serial* object);                          // the object has sent SERIAL_CLOSE
 
     // ---- For the administration
     bool empty() const { return calls_.empty(); }
-    void write_xml(xml_io& xml, xml_io::index parent) const; // those with a PBX side
+    void write_xml(xml_io& xml, xml_io::index parent) const; // only calls with a PBX side
     void write_xml(xml_io& xml, xml_io::index parent, uint16_t id) const;
-    // Only a call of that conference can be cleared; others keep running.
+    // Clears the call with this id only if it belongs to the conference.
     void clear(uint16_t id, const call_identifier& conference);
 
 private:
@@ -61,7 +62,7 @@ private:
     std::multimap<std::string, dectmaster_call*, std::less<>> by_ipei_;
     std::map<serial*, std::unique_ptr<dectmaster_radio_call>> legs_;
     std::multimap<std::string, dectmaster_radio_call*, std::less<>> running_;
-    uint64_t last_call_ = 0; // its lower half is the number that people see
+    uint64_t last_call_ = 0; // the lower half is shown to users
     uint16_t last_leg_ = 0;
 };
 

@@ -51,7 +51,7 @@ void offered_calls::offer(serial* listener, sig_event_setup& setup) {
         call_pbx(call);
 }
 
-// ---- A call that moves
+// ---- Handover
 
 const dectmaster_reg_if* offered_calls::holder_of_call(const dectmaster_ep& endpoint) const {
     const auto legs = master_.calls.running_legs(endpoint);
@@ -62,8 +62,8 @@ const dectmaster_reg_if* offered_calls::holder_of_call(const dectmaster_ep& endp
     return broadcast ? broadcast : at;
 }
 
-// Whether the setup asks for it. Of another setup's facilities only those of a transfer or a
-// diversion are kept.
+// True if the setup asks for a handover. Otherwise keeps only its transfer and diversion
+// facilities.
 bool offered_calls::hand_over(offered& call, const dectmaster_ep& endpoint) {
     if (!call.has_media() || call.setup.facilities.empty())
         return false;
@@ -95,7 +95,7 @@ bool offered_calls::hand_over(offered& call, const dectmaster_ep& endpoint) {
     return true;
 }
 
-// ---- A call that the master serves itself
+// ---- Calls served by the master itself
 
 void offered_calls::serve(offered& call, dectmaster_ep& endpoint) {
     if (call.has_media())
@@ -114,7 +114,7 @@ dectmaster_call_if* offered_calls::taken_by_monitor(const offered& call, dectmas
     return taken;
 }
 
-// ---- A call to the PBX
+// ---- Calls to the PBX
 
 void offered_calls::call_pbx(offered& call) {
     const party_number& caller = call.setup.cgpn;
@@ -123,7 +123,7 @@ void offered_calls::call_pbx(offered& call) {
         master_.role.started_as_member() && tells_location && !master_.system.serves(*endpoint))
         master_.locations.called(*master_.radios.find_handle(call.radio.handle()), call.ipei);
 
-    dectmaster_ep* const endpoint = master_.endpoints.find(call.ipei); // perhaps another one now
+    dectmaster_ep* const endpoint = master_.endpoints.find(call.ipei); // may have been replaced
     if (!endpoint || !prepare_for_pbx(call, *endpoint))
         return refuse(call, cause_channel_unavailable);
     dectmaster_call_if* to = taken_by_monitor(call, *endpoint);
@@ -135,7 +135,7 @@ void offered_calls::call_pbx(offered& call) {
     connect(call, *to);
 }
 
-// False: none is up.
+// False if no trunk is up.
 bool offered_calls::choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup) {
     const running_trunk* trunk = master_.trunks.at(endpoint.pbx().stack());
     if ((!trunk || !trunk->is_healthy()) && master_.options.pbx_kind() == pbx_type::zuk)
@@ -146,7 +146,7 @@ bool offered_calls::choose_trunk(dectmaster_ep& endpoint, sig_event_setup& setup
     return trunk;
 }
 
-// False: there is no way to the PBX.
+// False if no trunk leads to the PBX.
 bool offered_calls::prepare_for_pbx(offered& call, dectmaster_ep& endpoint) {
     sig_event_setup& setup = call.setup;
     setup.clear_addresses();

@@ -16,11 +16,11 @@ struct master_context;
 class offered_calls {
 public:
     explicit offered_calls(master_context& master) : master_(master) {}
-    // From the radios' listener, which gets exactly one SIG_ACCEPT.
+    // Handles a setup from the radios' listener, which gets exactly one SIG_ACCEPT.
     void offer(serial* listener, sig_event_setup& setup);
 
 private:
-    // One call that is being decided on.
+    // An offered call while the master decides what to do with it.
     struct offered {
         serial& listener;
         sig_event_setup& setup;

@@ -18,14 +18,14 @@ constexpr uint32_t broadcast_interval = 25; // ticks
 paging::paging(master_context& master)
     : master_(master), timer_(master.self, [this] { next_turn(); }) {}
 
-// The radio finds the handset by the called number.
+// Radios find the handset by the called number, so put its IPEI there.
 static sig_event_setup setup_for_radios(sig_event_setup setup, std::string_view ipei,
                                         bool allow_rtp_dtmf) {
     setup.cdpn = party_number(party_number::unknown, ipei);
     packet& offered = setup.media.channels;
     const bool is_to_come = !offered || channels_packet_peek(offered).type == channels_type::none;
     if (is_to_come && setup.media.channel)
-        offered = packet_from_type(channels_type::remote); // without any the radio hears nothing
+        offered = packet_from_type(channels_type::remote); // else the radio has no audio
     else if (!is_to_come && !allow_rtp_dtmf)
         drop_rtp_dtmf(offered);
     return setup;
@@ -53,7 +53,7 @@ static void release_without_leg(dectmaster_call_if& call) {
         call.radio_event(nullptr, sig_event_rel{.cause = cause_ie::of(cause_subscriber_absent)});
 }
 
-// ---- Where the handset is
+// ---- Paging at the handset's radios
 
 static bool goes_to_running_call(const leg_offer& offer) {
     return offer.setup()->media.channel != 0 ||
@@ -63,7 +63,8 @@ static bool goes_to_running_call(const leg_offer& offer) {
            });
 }
 
-// A handset that is in a call is reached where that call runs, though it may have moved since.
+// A call that concerns a running one goes to the radio that has it, even if the handset has moved
+// since.
 void paging::page_at_locations(dectmaster_call_if& call, const dectmaster_ep& endpoint) {
     if (goes_to_running_call(call.legs))
         for (const dectmaster_radio_call_if* leg : master_.calls.running_legs(endpoint))
@@ -78,7 +79,7 @@ void paging::page_at_locations(dectmaster_call_if& call, const dectmaster_ep& en
     release_without_leg(call);
 }
 
-// ---- Everywhere
+// ---- Broadcast to all radios
 
 void paging::broadcast(dectmaster_call_if& call) {
     const auto kind =

@@ -1,4 +1,5 @@
-// Offers a call to the radios where a handset is, or to all of them. Broadcasts take turns.
+// Offers a call to the radios that have the handset, or to all radios. Broadcasts wait for each
+// other.
 #pragma once
 
 #include "common/dect/master/interface/dectmaster_call_if.h"
@@ -13,7 +14,7 @@ class paging {
 public:
     explicit paging(master_context& master);
 
-    // Null: to any handset. A call that no radio can take is released.
+    // Without an endpoint any handset may answer. A call that no radio can take is released.
     void start(dectmaster_call_if& call, dectmaster_ep* endpoint, const sig_event_setup& setup,
                const std::vector<event>& facilities);
 

@@ -1,4 +1,4 @@
-// The state of the directory's replication, which this master's users come with.
+// State of the directory replication that provides this master's users.
 #pragma once
 
 #include "common/os/vars.h"
@@ -7,10 +7,10 @@ namespace tarv_os {
 
 class directory_state {
 public:
-    void watch(serial& self); // and reads it once
+    void watch(serial& self); // also reads the state once
     void changed(const vars_notify& notice) { take(notice.record); }
 
-    const text& status() const { return status_; } // "Up"; none: it was never told
+    const text& status() const { return status_; } // "Up"; none: never reported
     bool usable() const { return usable_; }        // it is up, or there is nothing to replicate
     bool up() const { return status_ == "Up"; }
 

@@ -1,4 +1,4 @@
-// All that the parts of the master see of it, and by which they find each other.
+// Everything that the parts of the master share, and the references by which they find each other.
 #pragma once
 
 #include "common/dect/dectusers_if.h"
@@ -38,16 +38,16 @@ class system_calls;
 class trunk_table;
 class master_statistics;
 
-// The modules beside the master, found by name at its first update. Each may be missing.
+// Neighbouring modules, looked up by name at the first update. Each may be missing.
 struct master_neighbours {
     serial_ptr<voip_provider> radios;
-    serial_ptr<voip_provider> trunks; // the PBX's side; the radios' provider for want of another
+    serial_ptr<voip_provider> trunks; // towards the PBX; same as `radios` if there is no other
     serial_ptr<signaling> test_calls;
-    serial_ptr<serial> sockets; // knows the own address towards a peer
+    serial_ptr<serial> sockets; // tells our address towards a peer
     serial_ptr<serial> airsync; // synchronises the radios' air interface
 };
 
-// How handsets register at the PBX, as the options were at the start: a change needs a restart.
+// How handsets register at the PBX, as configured at the start: changes need a restart.
 struct trunk_settings {
     ip_addr gk, alt_gk;
     text gk_id;
@@ -57,8 +57,8 @@ struct trunk_settings {
     uint32_t reg_ttl = 0;
 };
 
-// With what the master's serial is bound to what its parts make on stacks, so that it knows whose
-// events come. Endpoints have numbers of their own from first_endpoint on.
+// Contexts of the objects that the master has on protocol stacks, so that it knows where an event
+// comes from. Endpoints are numbered from first_endpoint on.
 enum master_binding : context_t {
     unbound,
     radios_gatekeeper,
@@ -71,7 +71,7 @@ enum master_binding : context_t {
 };
 
 struct master_context {
-    serial& self;     // the user of what the parts make; hears SERIAL_CLOSE of what ends
+    serial& self;     // user of all objects that the parts create; receives their SERIAL_CLOSE
     const char* name; // of the module's instance
     dectusers_if& users;
     const master_options& options;
@@ -109,20 +109,20 @@ struct master_context {
     mobility_link& mobility;
 
     master_neighbours neighbours;
-    trunk_settings trunk; // from the first update on
+    trunk_settings trunk; // valid after the first update
     uint32_t call_options = call_option::h245_tunneling | call_option::faststart; // to the PBX
-    uint32_t dev_mm_support = 0; // what the device does as a mobility master; radios hear it
+    uint32_t dev_mm_support = 0; // mobility master capabilities of this device, sent to radios
     context_t last_handle = 0;
 
-    // Handsets don't register one by one, but are all behind the trunks.
+    // Handsets have no registrations of their own: the PBX reaches all of them over the trunks.
     bool trunk_mode() const { return trunk.protocol == pbx_protocol::plenvar; }
-    context_t new_handle() { return ++last_handle; } // stands for a registration, and is looked up
+    context_t new_handle() { return ++last_handle; } // identifies a registration
 
-    // ---- What others need to register here
-    std::string gatekeeper_name() const; // of the system, or the device for want of one
-    octets registration_key() const;     // of the system's password; empty without one
+    // ---- Data for registrations at this master
+    std::string gatekeeper_name() const; // the system's name, or the device's if it has none
+    octets registration_key() const;     // from the system's password; empty without one
     ip_addr own_address_towards(const ip_addr& peer) const;
-    bool is_own_device(const ip_addr& peer) const; // it calls from there
+    bool is_own_device(const ip_addr& peer) const; // true for loopback and for our own address
 };
 
 } // namespace tarv_os

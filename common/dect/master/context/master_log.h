@@ -1,4 +1,4 @@
-// What the master reports: alarms and call records to the log module, traces to the debug output.
+// Reports of the master: alarms and call records to the log module, traces to the debug output.
 #pragma once
 
 #include "common/os/log_events.h"
@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The bits of the trace mask that the letters of the option "trace-mask" switch on.
+// Bits of the trace mask, set by the letters of the option "trace-mask".
 enum class master_trace : uint32_t {
     handovers = 0x10,
     subscriptions = 0x20,
@@ -30,9 +30,9 @@ public:
 
     void connect(); // to the module "LOG0"
     bool connected() const { return log_.get(); }
-    const serial_ref& receiver() const { return log_; }   // of faults and lines; may be gone
-    void send(event e);                                   // nothing without the module
-    uint32_t set_mask(bool on, std::string_view letters); // the mask, as it is from now on
+    const serial_ref& receiver() const { return log_; }   // receives faults and lines; may be gone
+    void send(event e);                                   // does nothing without the log module
+    uint32_t set_mask(bool on, std::string_view letters); // returns the new mask
 
     trace_switch trace(master_trace what) const {
         return trace_switch(mask_ & static_cast<uint32_t>(what));
@@ -44,8 +44,8 @@ private:
     uint32_t mask_ = 1;
 };
 
-// A fault that is reported once when it comes and once when it goes. Without a log module it does
-// neither.
+// An alarm, reported once when it is raised and once when it is cleared. Both do nothing without a
+// log module.
 class master_alarm {
 public:
     explicit master_alarm(uint32_t code) : code_(code) {}
@@ -56,7 +56,7 @@ public:
 
 private:
     uint32_t code_;
-    std::optional<text> source_; // while it is raised
+    std::optional<text> source_; // set while the alarm is raised
 };
 
 } // namespace tarv_os

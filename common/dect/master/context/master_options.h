@@ -12,7 +12,7 @@ enum class pbx_protocol : uint32_t { h323, sip, tsip, sips, skinny, plenvar };
 enum class sip_hold_offer : uint32_t { inactive, sendonly, sendonly_noaddr };
 enum class rejected_call : uint32_t { busy, rejected, no_response };
 
-// A text that forms don't show; "********" keeps it.
+// A text that forms never show. Submitting "********" keeps the stored one.
 class config_secret final : public config_value<text> {
 public:
     config_secret(config_context* context, const char* name)
@@ -42,9 +42,9 @@ public:
                                      {"STANDBY", "Standby"},
                                      {"DEPLOY", "Deployment"},
                                      {"MIRROR", "Mirror"}}};
-    config_ip pri_ip{context_, "pri-ip"}; // the primary or the other mirror
+    config_ip pri_ip{context_, "pri-ip"}; // address of the primary or of the other mirror
 
-    // ---- The PBX's side
+    // ---- Connection to the PBX
     config_ip gk{context_, "gk"};
     config_ip alt_gk{context_, "alt-gk"};
     config_text gk_id{context_, "gk-id", nullptr};
@@ -112,7 +112,7 @@ public:
     config_bool resiliency_enabled{context_, "resiliency-enabled"};
     config_bool messaging{context_, "messaging"};
     config_bool ipdect_user_agent{context_, "ipdect-user-agent"};
-    config_text mm_name{context_, "mm-name"}; // of the mobility master
+    config_text mm_name{context_, "mm-name"}; // name of the mobility master
     config_ip mm_ip{context_, "mm-ip"};
     config_ip mm_alt_ip{context_, "mm-alt-ip"};
     config_text conf_unit_number{context_, "conf-unit-number"};
@@ -136,7 +136,7 @@ public:
     config_unsigned reg_max_pending{context_, "reg-max-pending", 3};
     config_bool reg_system_password{context_, "reg-system-password"};
 
-    // ---- The directory search of the radios, to which they go under the same names
+    // ---- Directory search on the radios, which get these options under the same names
     config_bool search_enable{context_, "search-enable"};
     config_text search_server{context_, "search-server"};
     config_text search_user{context_, "search-user"};
@@ -151,10 +151,10 @@ public:
     config_text dl_col{context_, "dl-col"};
     config_text dl_subscr{context_, "dl-subscr"};
 
-    // ---- What follows from them
+    // ---- Derived values
     bool speaks_sip() const;
     pbx_type pbx_kind() const { return pbx.value() ? pbx_type::wex : pbx_type::zuk; }
-    cause_ie rejected_cause() const; // in place of a handset's rejection
+    cause_ie rejected_cause() const; // replaces the cause when a handset rejects a call
 };
 
 } // namespace tarv_os

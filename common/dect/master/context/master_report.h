@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Lines are told as long as the option "log" is on, which the caller asks.
+// Callers write lines only if the option "log" is on.
 inline call_report master_report(const master_context& master, const char* part, uint32_t number) {
     return {.from = master.self,
             .log = master.log.receiver(),

@@ -1,18 +1,18 @@
-// What the master is to its system, and what it may therefore do.
+// The role of the master in its system, and what it permits.
 #pragma once
 
 #include "common/dect/master/context/master_options.h"
 
 namespace tarv_os {
 
-// Only role_change switches the two flags of a standby and a mirror.
+// Only role_change sets taken_over_ and mirror_active_.
 class master_role {
 public:
     explicit master_role(const master_options& options) : options_(options) {}
 
     master_mode mode() const { return options_.mode; }
-    // It serves handsets and radios: the master itself, a standby that has taken over, or the
-    // active one of two mirrors.
+    // True if it serves handsets and radios: as the master itself, as a standby that has taken
+    // over, or as the active one of two mirrors.
     bool acting() const;
     bool deploying() const { return mode() == master_mode::deployment; }
     bool keeps_endpoints() const { return acting() || deploying(); }
@@ -20,8 +20,8 @@ public:
     bool mirror_active() const { return mirror_active_; }
     master_state state(const ip_addr& standby) const;
 
-    // Handsets roam between several masters: this one only registers those at its own radios, and
-    // pages them there. `member` may still be set by a later command line.
+    // True if handsets roam between several masters: this one registers only those at its own
+    // radios, and pages them there. A later command line may still set `member`.
     bool member() const { return member_; }
     bool started_as_member() const { return started_as_member_; }
     bool may_join_mobility_master() const { return may_join_; }

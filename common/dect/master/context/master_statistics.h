@@ -1,4 +1,4 @@
-// What the master counts of its calls, and the busiest hour among them.
+// Counts the master's calls, and finds the busiest hour.
 #pragma once
 
 #include "common/lib/document/xml.h"
@@ -10,14 +10,14 @@ namespace tarv_os {
 
 struct call_counters {
     uint32_t calls_in = 0;
-    uint32_t calls_in_response = 0; // those that a radio has delivered
+    uint32_t calls_in_response = 0; // calls that a radio has delivered
     uint32_t calls_out = 0;
     uint32_t handovers = 0;
     uint32_t handovers_cancel = 0;
     uint32_t abnormal_disc = 0;
 };
 
-// The counters are the calls' to raise.
+// The calls themselves raise the inherited counters.
 class master_statistics : public call_counters {
 public:
     master_statistics(serial& self, uint32_t uptime);

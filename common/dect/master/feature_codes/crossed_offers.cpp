@@ -4,11 +4,11 @@
 
 namespace tarv_os {
 
-// The coder that a side has offered, as its choice from the offer of the other. RFC 4568: the key
-// has the tag of the one that it answers.
+// Turns a codec that one side has offered into its answer to the other side. RFC 4568: the key has
+// the tag of the key that it answers.
 static call_media chosen(const coder_entry& coder, srtp_key key, const srtp_key& answered) {
     channels choice{.type = channels_type::remote, .coders = {coder}};
-    if (key.suite == answered.suite) { // else nobody protects
+    if (key.suite == answered.suite) { // otherwise neither side encrypts
         key.tag = answered.tag;
         choice.key = key;
     }

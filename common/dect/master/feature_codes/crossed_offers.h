@@ -1,11 +1,12 @@
-// Two sides that are joined although both have made an offer of media, and so neither will answer.
+// Joins two sides that have both sent an offer, so that neither would answer.
 #pragma once
 
 #include "common/voip/sig_event.h"
 
 namespace tarv_os {
 
-// What each side gets instead of an answer. One without an offer gets the other's, and answers it.
+// The media that each side gets instead of an answer. A side without an offer gets the other's
+// offer, and answers it.
 struct crossed_offers {
     call_media to_first, to_second;
 };

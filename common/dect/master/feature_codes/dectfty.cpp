@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Lines may be for other devices only.
+// A command line may be meant for other types of devices.
 static class dectfty_handler final : public modular_handler {
 public:
     dectfty_handler() : modular_handler("dectfty") {}
@@ -158,7 +158,7 @@ bool dectfty::take_pbx_call(dectmaster_ep& to, dectmaster_call_if& call,
     return true;
 }
 
-// ---- Interception, which the service also switches by itself
+// ---- Interception, switched by its service
 
 dectfty_ep* dectfty::find_number(std::string_view number) const {
     const dectmaster_ep* endpoint = master_ ? master_->find_ep_by_number(number) : nullptr;

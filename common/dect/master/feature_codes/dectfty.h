@@ -2,8 +2,8 @@
 //
 //     DECT dectfty FTY 0 DEVICE-TYPE LETTERS MASTER INTERCEPTION [/OPTION ...]
 //
-// It stands between the handsets and the PBX: for each endpoint of the master it has one of the
-// engine (common/feature_codes), and in each call one of the engine's calls.
+// It sits between the handsets and the PBX, and connects each endpoint and each call of the master
+// with an endpoint and a call of the feature-code engine (common/feature_codes).
 #pragma once
 
 #include "common/dect/master/interface/dectmaster_if.h"
@@ -21,7 +21,7 @@ class dectfty_ep;
 struct fty_event_interception_activate;
 struct fty_event_interception_deactivate;
 
-struct fty_module_call : list_element {}; // its place among the module's calls
+struct fty_module_call : list_element {}; // position in the module's list of calls
 
 class dectfty final : public modular_entity,
                       public serial,
@@ -35,8 +35,8 @@ public:
     dectfty(modular& owner, arguments args);
     ~dectfty() override;
 
-    dectmaster_if& master() const { return *master_; } // as long as there is any endpoint
-    const serial_ref& interception() const { return interception_; } // the service; may be none
+    dectmaster_if& master() const { return *master_; } // valid while there is any endpoint
+    const serial_ref& interception() const { return interception_; } // the service; may be null
     void ended(const dectfty_ep& endpoint);
     void add(dectfty_call& call);
 
@@ -65,7 +65,7 @@ private:
     void endpoint_added(dectmaster_ep& endpoint) override;
     dectmaster_call_if* take_radio_call(dectmaster_ep&, const sig_event_setup&) override;
     bool take_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) override;
-    dectfty_ep* find(const dectmaster_ep& endpoint) const; // null for none
+    dectfty_ep* find(const dectmaster_ep& endpoint) const; // null if none
     dectfty_ep* find_number(std::string_view number) const;
 
     config_bool enable_{this, "enable"};
@@ -79,22 +79,22 @@ private:
                                {"USER-INTERROGATE-USER-NOTIFY", "Both numbers users dependent"}}};
     config_text mwi_interrogate_{this, "mwi-interrogate"};
     config_text mwi_notify_{this, "mwi-notify"};
-    config_text mwi_number_{this, "mwi", nullptr}; // of older configurations, for both
+    config_text mwi_number_{this, "mwi", nullptr}; // from older configurations: sets both numbers
     config_text service_uri_{this, "service-uri"};
     config_text softkey_name_{this, "softkey-name"};
 
-    // What the letters of the first line switch.
+    // Set by the letters on the first command line.
     struct {
-        bool converts_mwi = false;    // A: the option "mwi" counts
+        bool converts_mwi = false;    // A: the option "mwi" is used
         bool display = false;         // D
         bool only_logout = false;     // L
         bool restart_for_mwi = false; // M
-        bool logout_pin = true;       // N: without
+        bool logout_pin = true;       // N switches it off
     } letters_;
     struct {
         unsigned mode = 0;
         std::string interrogate, notify;
-    } mwi_; // in force
+    } mwi_; // the settings in force
 
     dectmaster_if* master_ = nullptr;
     serial_ref interception_;

@@ -157,7 +157,7 @@ void dectfty_call::send_user(event e) {
     add_answer(e, &crossed_offers::to_first);
     const auto* const disc = e.as<sig_event_disc>();
     if (leg* const to = legs.selected()) {
-        if (disc && rings_) // nobody listens to a tone yet
+        if (disc && rings_) // nobody would hear a tone yet
             return to->send(sig_event_rel{.cause = disc->cause});
         return to->send(std::move(e));
     }
@@ -192,7 +192,7 @@ std::vector<event> dectfty_call::decode_user_facility(const packet_list& packets
     return legs.selected() ? legs.selected()->fty_decode(packets) : std::vector<event>();
 }
 
-// While several legs ring, each gets its own encoding.
+// While several legs ring, facilities stay unencoded: send_user() encodes them for each leg.
 packet_list dectfty_call::encode_user_facility(const std::vector<event>& facilities) {
     if (legs.selected())
         return legs.selected()->fty_encode(facilities);
@@ -202,7 +202,7 @@ packet_list dectfty_call::encode_user_facility(const std::vector<event>& facilit
     return plain;
 }
 
-// ---- Two calls exchange their PBX sides
+// ---- Joining two calls: they exchange their PBX sides
 
 void dectfty_call::join(dtmffty_call& other) {
     auto& theirs = static_cast<dectfty_call&>(other);
@@ -213,13 +213,13 @@ void dectfty_call::join(dtmffty_call& other) {
         there->legs.select(*this);
     if (here)
         here->legs.select(theirs);
-    if (pbx_offer_) // the other has picked up this call
+    if (pbx_offer_) // the other call has picked up this one
         theirs.crossed_ = cross_offers(theirs.offer(), *pbx_offer_);
     if (!theirs.crossed_) {
         ask_for_media();
         theirs.ask_for_media();
     }
-    if (is_alone(nullptr)) // what it got had no PBX side yet
+    if (is_alone(nullptr)) // the other call had no PBX side yet
         end();
 }
 
@@ -238,7 +238,7 @@ void dectfty_call::ask_for_media() {
 
 // ---- Interception
 
-// The argument is a kind, and perhaps "*" with four characters for it.
+// The argument is a one-character type, optionally followed by "*" and four more characters.
 cause_ie dectfty_call::interception(const party_number& own,
                                     const std::optional<std::string>& argument) {
     const cause_ie refused = cause_ie::of(cause_destination_out_of_order);

@@ -1,5 +1,5 @@
-// One call of a handset with feature codes. To the handset's legs at the radios it is their master
-// call, to the master call that leads to the PBX it is the selected leg.
+// A call of a handset with feature codes, placed between the radios and the PBX. The legs to the
+// radios see it as their master call; the master call to the PBX sees it as the selected leg.
 #pragma once
 
 #include "common/dect/master/feature_codes/crossed_offers.h"
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// It ends when it has lost both sides.
+// Ends when it has lost both sides.
 class dectfty_call final : public dtmffty_call,
                            public dectmaster_call_if,
                            public dectmaster_radio_call_if,
@@ -49,18 +49,18 @@ private:
     cause_ie interception(const party_number& own,
                           const std::optional<std::string>& argument) override;
 
-    bool is_alone(const leg* but) const; // without a PBX and without other legs
+    bool is_alone(const leg* but) const; // has no PBX side and no leg except `but`
     void take_leg(leg& chosen, bool has_media);
     void release_offered(const cause_ie& cause);
     void ask_for_media();
     void add_answer(event& e, call_media crossed_offers::*side);
 
     dectfty& module_;
-    const call_media* pbx_offer_ = nullptr; // of the call that comes at this moment
-    std::optional<crossed_offers> crossed_; // of the handset and a call that it has picked up
-    bool rings_ = false;                    // the handset is called, and hasn't answered
-    bool unconfirmed_ = false; // the selected leg has named no media yet, and may be given up
-    packet_list held_facilities_from_pbx_; // for the leg that is going to be selected
+    const call_media* pbx_offer_ = nullptr; // set while the setup from the PBX is handled
+    std::optional<crossed_offers> crossed_; // answers for the handset and the call it picked up
+    bool rings_ = false;                    // the handset rings and hasn't answered
+    bool unconfirmed_ = false; // the selected leg has sent no media yet, and may be dropped
+    packet_list held_facilities_from_pbx_; // until a leg is selected
     octets display_;                       // likewise
 };
 

@@ -21,7 +21,7 @@ const dectendpoint* dectfty_ep::handset() const {
     return endpoint_ ? endpoint_->handset() : nullptr;
 }
 
-// ---- What the master tells
+// ---- Notifications from the master
 
 void dectfty_ep::endpoint_changed(dectmaster_ep* replacement) {
     endpoint_ = replacement;
@@ -33,7 +33,7 @@ void dectfty_ep::registration_update(const ras_event_registration_update& update
     registration_text(update.info);
 }
 
-// ---- What the engine asks
+// ---- Requests from the feature-code engine
 
 dtmffty_call& dectfty_ep::create_call() {
     return *new dectfty_call(*this);
@@ -59,7 +59,7 @@ void dectfty_ep::write_state(std::string_view state) {
         module_.master().set_handset_fc(*handset(), state);
 }
 
-// The master may exchange the endpoint at once.
+// The master may replace the endpoint before this returns.
 bool dectfty_ep::logout() {
     return endpoint_ && module_.master().unassign_endpoint_handset(*endpoint_);
 }

@@ -1,4 +1,4 @@
-// With what new radios join a Kerberos realm.
+// Data with which new radios join a Kerberos realm.
 #pragma once
 
 #include "common/lib/command_line.h"
@@ -12,7 +12,7 @@ namespace tarv_os {
 
 class kerberos_join {
 public:
-    void read(arguments words); // in place of what was set
+    void read(arguments words); // replaces the earlier data
     enum class password : uint8_t { shown, masked };
     std::string document(password how) const; // the element "join"
 
@@ -25,7 +25,7 @@ private:
         void read(arguments words, const char* option_prefix);
         void write(xml_io& xml, xml_io::index join) const;
     };
-    text realm_, default_realm_, host_, user_, password_; // each may be none
+    text realm_, default_realm_, host_, user_, password_; // each may be null
     bool disable_local_ = false, force_ = false, rc4_ = false;
     std::array<server, 2> servers_;
 };

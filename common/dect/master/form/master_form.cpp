@@ -77,7 +77,7 @@ packet master_form::xml_info(arguments words, const write_options& options) {
 
 // ---- A submitted form
 
-// Who may only look at the form, as "/userlevel" says, presses none.
+// With "/userlevel" the user may only view the form, so buttons have no effect.
 bool master_form::is_button(arguments words) {
     const bool may_act = !has(words, "/userlevel");
     if (has(words, "/switch-pri")) {

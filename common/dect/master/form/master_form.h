@@ -1,5 +1,5 @@
-// The master's configuration page: its document and its rows, which are the trunks and the password
-// of the mobility master.
+// The master's configuration page. Builds its document, and handles the submitted fields that
+// aren't options: the trunks and the password of the mobility master.
 #pragma once
 
 #include "common/dect/master/trunks/trunk_configuration.h"
@@ -16,15 +16,15 @@ class master_form {
 public:
     explicit master_form(master_context& master) : master_(master) {}
 
-    // The document "info"; `options` writes those of the command line.
+    // The document "info"; `options` adds the options of the command line.
     using write_options = std::function<void(xml_io& xml, xml_io::index info)>;
     packet xml_info(arguments words, const write_options& options);
 
-    // A submitted form. When it is no more than a button, the answer is the document, and nothing
-    // is to be stored.
+    // Handles a form that was submitted by a button for a single action, such as activating the
+    // mirror. False: it is another form, whose fields must be stored.
     bool is_button(arguments words);
-    void begin();                                         // of a form that is stored
-    void row_field(arguments group, config_lines& lines); // that no option takes
+    void begin(); // before the fields of a form to be stored
+    void row_field(arguments group, config_lines& lines); // a field that isn't an option
 
 private:
     void finish_row(trunk_line row, config_lines& lines);

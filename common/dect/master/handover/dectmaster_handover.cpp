@@ -51,7 +51,7 @@ void dectmaster_handover::start(const dectmaster_reg_if& from, const dectmaster_
     here.end.send(std::move(setup));
 }
 
-// ---- What one side says goes to the other
+// ---- Forwarding between the two sides
 
 void dectmaster_handover::serial_event(serial* sender, event& e) {
     const auto from = static_cast<side_number>(e.context());

@@ -1,5 +1,5 @@
-// A handset takes its call along to another radio: the master joins that one with the radio that
-// holds the call, for as long as the two talk about it.
+// Handover of a call to another radio: the master connects the new radio with the one that has the
+// call until both have finished.
 #pragma once
 
 #include "common/dect/master/context/master_report.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 class dectmaster_reg_if;
 
-// It lives until both radios have released; then it asks the master by SERIAL_CLOSE to delete it.
+// Lives until both radios have released, then asks the master by SERIAL_CLOSE to delete it.
 class dectmaster_handover final : public serial {
 public:
     MEM_CLASS(dectmaster_handover, "dectmaster_handover")

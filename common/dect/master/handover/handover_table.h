@@ -19,10 +19,11 @@ public:
     explicit handover_table(master_context& master);
     ~handover_table();
 
-    // The setup, which `offered_by` has offered, goes on to the radio that holds the call.
+    // Forwards the setup, which came from the listener `offered_by`, to the radio that has the
+    // call.
     void start(const dectmaster_reg_if& from, const dectmaster_reg_if& to, const std::string& ipei,
                serial* offered_by, sig_event_setup& setup);
-    void closed(serial* object); // has sent SERIAL_CLOSE
+    void closed(serial* object); // the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;

@@ -37,7 +37,7 @@ static uint32_t first_candidate(std::string_view ipei) {
 }
 
 std::string cki_reservations::reserve(std::string_view ipei) {
-    constexpr uint32_t first = 2, last = 0xfeff; // 0 and 1 are taken by the protocol
+    constexpr uint32_t first = 2, last = 0xfeff; // 0 and 1 are reserved by the protocol
     constexpr int candidates = 65536;
     uint32_t candidate = first_candidate(ipei);
     for (int tried = 0; tried < candidates; ++tried, ++candidate) {

@@ -1,4 +1,4 @@
-// The cipher key indexes that handsets have been promised, half a minute each.
+// Cipher key indexes reserved for handsets, each for half a minute.
 #pragma once
 
 #include "common/os/timer.h"

@@ -1,5 +1,5 @@
-// A registration that the master keeps at the PBX: of a handset, of the emergency number, or a
-// trunk, over which in trunk mode all handsets are reached.
+// A registration of the master at the PBX: for a handset, for the emergency number, or as a trunk,
+// over which all handsets are reached in trunk mode.
 #pragma once
 
 #include "common/dect/dectendpoint.h"
@@ -22,12 +22,12 @@ struct master_context;
 
 class dectmaster_ep_monitor : public observer {
 public:
-    // The handset has another endpoint from now on; null: none, and the observer is out of the
+    // The handset has a new endpoint. Null: it has none, and this observer is no longer in the
     // list.
     virtual void endpoint_changed(dectmaster_ep* replacement) = 0;
     virtual void location_changed() {}
 
-    // True holds the event back from all observers until release_deferred_up().
+    // Returning true holds the event back from all observers until release_deferred_up().
     virtual bool offer_registration_up(const ras_event_registration_up&) { return false; }
     virtual void registration_up(const ras_event_registration_up&) {}
     virtual void registration_update(const ras_event_registration_update&) {}
@@ -36,7 +36,8 @@ public:
     virtual void mwi_set(uint8_t /*count*/) {}
     virtual void mwi_acknowledge(uint8_t /*changes*/) {}
     virtual void write_xml(xml_io&, xml_io::index) {}
-    virtual packet form_command(arguments) { return {}; } // an answer refuses the change
+    // Handles a request for the form of the handset's features. Empty: not handled.
+    virtual packet form_command(arguments) { return {}; }
 
 protected:
     ~dectmaster_ep_monitor() = default;
@@ -49,14 +50,15 @@ public:
     MEM_CLASS(dectmaster_ep, "dectmaster_ep")
 
     enum class serves : uint8_t { handset, emergency, trunk };
-    // The master's serial is bound with the context to what the endpoint has at the PBX.
+    // `context` identifies this endpoint in events that the PBX's side sends to the master.
     dectmaster_ep(master_context& master, context_t context, serves what,
                   const dectendpoint* handset, const ep_registration_config& config);
 
     serves what() const { return what_; }
-    const dectendpoint* handset() const { return handset_; } // null when closing, and without one
+    // Null while closing, and for trunks and the emergency number.
+    const dectendpoint* handset() const { return handset_; }
     const dectuser_if* user() const { return handset_ ? handset_->get_user() : nullptr; }
-    const std::string& ipei() const { return ipei_; } // its key; empty without a handset
+    const std::string& ipei() const { return ipei_; } // the key; empty without a handset
     context_t context() const { return context_; }
     const pbx_link& pbx() const { return pbx_; }
     pbx_link& pbx() { return pbx_; }
@@ -69,25 +71,26 @@ public:
     const ip_addr& registered_at() const { return registered_at_; } // unspecified on a trunk
 
     void start_registration();
-    void register_handset(); // unless it is anonymous, or the master doesn't act
-    void unregister();       // releases its calls
+    void register_handset(); // does nothing if it is anonymous or the master isn't acting
+    void unregister();       // also releases its calls
     void refresh_registration(bool start, bool force);
-    void send_location_registration(signaling* over = nullptr); // another trunk than the own
-    // The password in force is another one. A trunk has its own, a handset that of its user.
+    void send_location_registration(signaling* over = nullptr); // over another trunk than its own
+    // Call after a change of the password. `own` is that of a trunk; a handset has its user's.
     void update_key(const text& own = {}) { pbx_.update_key(user(), own); }
-    void close(); // with its registration; the record of the handset may end
+    void close(); // also ends the registration; the handset's record may be deleted afterwards
 
-    // What its signaling tells of it. False: nobody wants it any more.
+    // Notifications from the signaling. False if the registration is no longer wanted.
     bool registration_up(const ras_event_registration_up& up);
     void registration_down(const ras_event_registration_down& down);
     void registration_update(const ras_event_registration_update& update);
 
-    // While its user has forwarding active, a handset without location stays registered.
+    // Counts the user's active call forwardings. While there are any, the handset stays registered
+    // even without a radio.
     void cf_counter_up();
     void cf_counter_down();
     uint16_t cf_counter() const { return cf_counter_; }
 
-    // ---- Who follows it
+    // ---- Observers and offered calls
 
     void add(dectmaster_ep_monitor& monitor) { monitors_.add(monitor); }
     const observer_list<dectmaster_ep_monitor>& monitors() const { return monitors_; }
@@ -102,7 +105,7 @@ private:
     void offer_registration_up(const ras_event_registration_up& up);
 
     // ---- trunks/ep_trunk_mode.cpp
-    bool take_trunk(); // the next one in use; false without any
+    bool take_trunk(); // the next trunk in use; false if there is none
     void registered_over_trunk();
 
     master_context& master_;

@@ -1,5 +1,5 @@
-// A call without number that an endpoint makes after each H.323 registration: by its setup the
-// gatekeeper learns what the endpoint is.
+// A call without number, made after each H.323 registration. Its setup tells the gatekeeper what
+// the endpoint is.
 #pragma once
 
 #include "common/voip/call_end.h"

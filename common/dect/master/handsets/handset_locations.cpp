@@ -12,7 +12,7 @@ namespace tarv_os {
 
 constexpr uint32_t update_guard = 500;
 
-// The handset has turned up at another radio, and the old one has yet to let it go.
+// A move: the handset has appeared at a new radio, and the old one hasn't released it yet.
 class dectmaster_location_upd {
 public:
     MEM_CLASS(dectmaster_location_upd, "dectmaster_location_upd")
@@ -29,7 +29,7 @@ handset_locations::handset_locations(master_context& master) : master_(master) {
 
 handset_locations::~handset_locations() = default;
 
-// ---- What is known
+// ---- Table of locations
 
 const handset_locations::known_handset& handset_locations::find(std::string_view ipei) const {
     static const known_handset unknown;
@@ -88,7 +88,7 @@ void handset_locations::unregister_unless_forwarded(dectmaster_ep& endpoint) {
         endpoint.unregister();
 }
 
-// ---- What a handset tells of itself
+// ---- Reports from radios
 
 void handset_locations::reported(dectmaster_reg& radio, const handset_location& where) {
     switch (where.step) {
@@ -124,7 +124,7 @@ void handset_locations::take_features(dectmaster_ep& endpoint, const handset_loc
     features.sw_version = where.sw_version;
     features.oem = make_of(where);
 
-    // Some devices announce the handset in place of themselves.
+    // Devices of this maker send the handset's product as SIP User-Agent instead of their own.
     voip_provider* const provider = master_.neighbours.trunks;
     signaling* const stack = endpoint.pbx().stack();
     if (stack && provider && master_.options.speaks_sip() &&
@@ -133,7 +133,7 @@ void handset_locations::take_features(dectmaster_ep& endpoint, const handset_loc
             *stack, master_.options.ipdect_user_agent ? nullptr : features.oem.or_null());
 }
 
-// ---- "lu": the handset has turned up
+// ---- "lu": the handset has appeared at a radio
 
 void handset_locations::called(dectmaster_reg& radio, const std::string& ipei) {
     const bool repeats = master_.trunk_mode() && master_.options.pbx_kind() == pbx_type::wex;
@@ -205,14 +205,14 @@ void handset_locations::update(dectmaster_reg& radio, const handset_location& wh
     }
 }
 
-// ---- The old radio lets it go
+// ---- The old radio releases the handset
 
 void handset_locations::cancel_confirmed(dectmaster_reg& radio, const std::string& ipei) {
     dectmaster_ep* const endpoint = master_.endpoints.find(ipei);
     const auto waiting = pending_.find(ipei);
     const bool was_moving_here =
         waiting != pending_.end() && waiting->second->radio == radio.handle();
-    // One that comes late ends a location, but no registration with its calls.
+    // A late confirmation only ends a location, not the registration and its calls.
     if (endpoint && leave(*endpoint, radio.handle()) && was_moving_here)
         unregister_unless_forwarded(*endpoint);
 }
@@ -247,15 +247,15 @@ void handset_locations::old_radio_confirmed(dectmaster_ep& endpoint) {
     move_calls(endpoint, there);
 }
 
-// Those that no radio has answered yet also ring where the handset is now.
+// Calls that no radio has answered yet also ring at the new radio.
 void handset_locations::move_calls(dectmaster_ep& endpoint, context_t radio) {
     for (leg_offer& offer : endpoint.offered_calls())
         if (!offer.selected() && !offer.has_radio(radio))
             master_.calls.offer(offer.call(), radio, leg_offer::leg_kind::paged);
 }
 
-// It may have lost its network or its power, which the master notices much later. So the handset is
-// also looked for where it has turned up.
+// The old radio may have lost its network or power, which the master notices much later. So the
+// handset is also looked for at the new one.
 void handset_locations::old_radio_silent(const std::string& ipei) {
     const context_t there = pending_.extract(ipei).mapped()->radio;
     const std::vector<context_t>& known = radios_of(ipei);
@@ -324,7 +324,7 @@ void handset_locations::register_at(dectmaster_reg& radio, const handset_locatio
         take_features(*endpoint, where);
         endpoint->register_handset();
         if (!pending_.contains(where.ipei)) {
-            // A radio that comes back also tells of handsets that have moved meanwhile.
+            // A radio that returns also reports handsets that have moved in the meantime.
             if (radios_of(where.ipei).size() == 1)
                 master_.users.radios().location_update(where.ipei, here);
             endpoint->monitors().tell(&dectmaster_ep_monitor::location_changed);

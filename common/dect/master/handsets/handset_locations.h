@@ -1,4 +1,4 @@
-// At which radios the handsets are and what they tell of themselves there, as the radios report it.
+// The radios at which handsets are located, and the features that handsets report there.
 #pragma once
 
 #include "common/dect/master/handsets/dectmaster_ep.h"
@@ -19,23 +19,24 @@ public:
     explicit handset_locations(master_context& master);
     ~handset_locations();
 
-    // Of an unknown one there are none.
+    // An unknown handset has no radios and no features.
     const std::vector<context_t>& radios_of(std::string_view ipei) const; // their handles
     const handset_features& features_of(std::string_view ipei) const;
-    uint8_t language_of(std::string_view ipei) const; // its own, else that of the system
+    uint8_t language_of(std::string_view ipei) const; // the handset's, else the system's default
 
-    // ---- Messages of a radio; the answers go to it
+    // ---- Messages from a radio, which gets the answers
 
     void reported(dectmaster_reg& radio, const handset_location& where); // "lu", "lr", "lp"
     void given_up(dectmaster_reg& radio, const std::string& ipei);
     void cancel_confirmed(dectmaster_reg& radio, const std::string& ipei);
 
-    // A call of the handset counts as an update. In trunk mode it is one that repeats another.
+    // A call of the handset counts as a location update; in trunk mode with a WEX PBX, as a
+    // repeated one.
     void called(dectmaster_reg& radio, const std::string& ipei);
 
-    // ---- What the parts of the master ask for
+    // ---- Requests from other parts of the master
 
-    void refresh(dectmaster_ep& endpoint, dectmaster_reg& radio);      // a handover has led there
+    void refresh(dectmaster_ep& endpoint, dectmaster_reg& radio); // after a handover to that radio
     void cancel(const std::string& ipei, const char* error = nullptr); // "lc" to all its radios
     void radio_gone(context_t handle);
     void forget(const std::string& ipei);
@@ -48,12 +49,12 @@ private:
     void complete(dectmaster_reg& radio, const handset_location& where);
 
     void add(const std::string& ipei, context_t radio, bool first = false);
-    bool remove(const std::string& ipei, context_t radio); // whether it was there
+    bool remove(const std::string& ipei, context_t radio); // true if it was there
     void confirm(const std::string& ipei, const dectmaster_reg& radio, bool roaming);
     void register_over_trunk(dectmaster_ep& endpoint, repeated again);
     void take_features(dectmaster_ep& endpoint, const handset_location& where);
     void move_calls(dectmaster_ep& endpoint, context_t radio);
-    // True: it was there or on its way there, and isn't on its way elsewhere.
+    // True if the handset was at the radio or moving there, and isn't moving elsewhere.
     bool leave(dectmaster_ep& endpoint, context_t radio);
     void old_radio_confirmed(dectmaster_ep& endpoint);
     void old_radio_silent(const std::string& ipei);
@@ -72,7 +73,8 @@ private:
     master_context& master_;
     std::map<std::string, known_handset, std::less<>> handsets_; // by IPEI
     std::map<context_t, ipeis> at_radio_;
-    // By IPEI: it has turned up at another radio, and the old one has yet to let it go.
+    // Moves by IPEI: the handset has appeared at a new radio, and the old one hasn't released it
+    // yet.
     std::map<std::string, std::unique_ptr<dectmaster_location_upd>> pending_;
 };
 

@@ -1,4 +1,4 @@
-// What radios ask for handsets that they don't know: access rights and cipher keys.
+// Requests from radios for access rights and cipher keys of handsets that they don't know.
 #pragma once
 
 #include "common/dect/protocol/radio_messages.h"
@@ -18,7 +18,7 @@ public:
 
 private:
     void forward(dectmaster_reg& radio, const radio_request& wanted);
-    bool gives_out_indexes() const; // itself, without a mobility master
+    bool gives_out_indexes() const; // true if this master assigns them instead of a mobility master
 
     master_context& master_;
 };

@@ -11,7 +11,7 @@ namespace tarv_os {
 
 constexpr uint32_t transmission_delay = 100;
 
-// What changes until it goes out goes out with it.
+// Delays the transmission, so that changes in the meantime go out with it.
 class dectmaster_idle_display_pending {
 public:
     MEM_CLASS(dectmaster_idle_display_pending, "dectmaster_idle_display_pending")
@@ -56,7 +56,7 @@ void idle_displays::set_not_registered(dectmaster_ep& endpoint) {
     set(endpoint, key_not_registered, dect_text(language, dect_text_id::pbx_out_of_service));
 }
 
-// ---- On their way to the handset
+// ---- Transmission
 
 void idle_displays::transmit(const std::string& ipei, context_t radio) {
     pending_[ipei] = std::make_unique<dectmaster_idle_display_pending>(

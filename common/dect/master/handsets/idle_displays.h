@@ -1,4 +1,4 @@
-// What the handsets show while they are idle.
+// The texts that handsets show while they are idle.
 #pragma once
 
 #include "common/os/counted_as.h"
@@ -21,13 +21,13 @@ public:
     explicit idle_displays(master_context& master);
     ~idle_displays();
 
-    // Of a handset's texts the one with the smallest key is shown.
+    // A handset shows its text with the smallest key.
     void set(dectmaster_ep& endpoint, uint8_t key, text shown);
     void clear(dectmaster_ep& endpoint, uint8_t key);
-    void set_not_registered(dectmaster_ep& endpoint); // says so in the handset's language
+    void set_not_registered(dectmaster_ep& endpoint); // a text in the handset's language
     void forget(const std::string& ipei);
 
-    // Two seconds from now, at that radio or, for 0, wherever the handset is.
+    // Sends the text in two seconds: to that radio or, for 0, to all radios of the handset.
     void transmit(const std::string& ipei, context_t radio = 0);
 
 private:

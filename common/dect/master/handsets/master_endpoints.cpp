@@ -28,7 +28,7 @@ master_endpoints::~master_endpoints() {
         release_monitors(*endpoint);
 }
 
-// ---- Finding
+// ---- Lookup
 
 dectmaster_ep* master_endpoints::find(std::string_view ipei) const {
     const auto found = endpoints_.find(ipei);
@@ -55,7 +55,7 @@ std::unique_ptr<dectmaster_ep> master_endpoints::make(dectmaster_ep::serves what
     return made;
 }
 
-// ---- What the database tells
+// ---- Notifications from the database
 
 static void tell_standbys(master_context& master, const dectendpoint& handset,
                           standby_masters::handset_change change) {
@@ -72,7 +72,7 @@ dectmaster_ep* master_endpoints::add_endpoint(const dectendpoint& handset) {
     return (endpoints_[handset.ipei] = std::move(made)).get();
 }
 
-// Nobody has claimed one without an id.
+// A handset without a master's id belongs to no master yet.
 static bool is_of_other_master(const master_context& master, const dectendpoint& handset) {
     const text& own_id = master.options.id.value();
     const text& its_master = handset.get_master_id();
@@ -84,7 +84,7 @@ bool master_endpoints::may_register(const dectendpoint& handset) const {
            !is_of_other_master(master_, handset);
 }
 
-// One of several masters only registers the handsets at its own radios.
+// A master that shares handsets with others registers only those at its own radios.
 void master_endpoints::start(dectmaster_ep& made) {
     if (!master_.role.started_as_member() ||
         (!master_.locations.radios_of(made.ipei()).empty() && may_register(*made.handset())))
@@ -105,7 +105,7 @@ void master_endpoints::handset_added(const dectendpoint& handset) {
     monitors_.tell(&dectmaster_eps_monitor::endpoint_added, *made);
 }
 
-// The endpoint that it had stays valid until the handler that is running returns.
+// The old endpoint stays valid until the current event handler returns.
 void master_endpoints::replace(const dectendpoint& handset) {
     master_.mobility.handset_removed(handset);
     dectmaster_ep* const old = find(handset.ipei);
@@ -157,7 +157,7 @@ void master_endpoints::handset_changed(const dectendpoint& handset, uint16_t mas
         master_.displays.set(*endpoint, key_name, handset.display_name);
 }
 
-// Its endpoint goes in any mode: the record ends.
+// Deletes the endpoint in any mode, since the handset's record ends.
 void master_endpoints::handset_removed(const dectendpoint& handset) {
     const bool keeps = master_.role.keeps_endpoints();
     if (keeps) {
@@ -170,7 +170,7 @@ void master_endpoints::handset_removed(const dectendpoint& handset) {
         master_.missing_radios.check();
 }
 
-// ---- What the master changes
+// ---- Changes by the master
 
 void master_endpoints::update_keys() {
     for (const auto& [ipei, endpoint] : endpoints_)
@@ -207,7 +207,7 @@ void master_endpoints::add_all() {
     }
 }
 
-// The standbys and the mirror, which acts now, keep their handsets.
+// Standbys and the mirror aren't notified: the mirror acts now, and they keep their handsets.
 void master_endpoints::remove_all() {
     for (auto& [ipei, endpoint] : std::exchange(endpoints_, {}))
         forget(std::move(endpoint));
@@ -223,7 +223,7 @@ void master_endpoints::add(dectmaster_eps_monitor& monitor) {
     monitors_.add(monitor);
 }
 
-// ---- The end of an endpoint
+// ---- Deleting endpoints
 
 void master_endpoints::forget(std::unique_ptr<dectmaster_ep> endpoint) {
     dectmaster_ep& gone = *endpoint;
@@ -251,7 +251,7 @@ void master_endpoints::bury(std::unique_ptr<dectmaster_ep> endpoint) {
     retire(std::move(endpoint));
 }
 
-// ---- Events of their signalings
+// ---- Events from the endpoints' signaling
 
 void master_endpoints::pbx_event(context_t context, serial* sender, event& e) {
     dectmaster_ep* const at = find_context(context);
@@ -301,7 +301,7 @@ void master_endpoints::on_registration_down(dectmaster_ep& at,
     master_.registrations.check_later();
 }
 
-// ---- Dummy calls
+// ---- Dummy calls after H.323 registrations
 
 void master_endpoints::add_dummy_call(dectmaster_ep& registered) {
     if (registered.pbx().owns_stack())

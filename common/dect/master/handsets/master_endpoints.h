@@ -1,5 +1,5 @@
-// The endpoints of all handsets, by IPEI and by context, and that of the emergency number. They
-// follow the user database.
+// The endpoints of all handsets, by IPEI and by context, and that of the emergency number. Keeps
+// them in step with the user database.
 #pragma once
 
 #include "common/dect/master/handsets/dectmaster_ep.h"
@@ -17,35 +17,36 @@ public:
     ~master_endpoints();
 
     const by_ipei& all() const { return endpoints_; }
-    dectmaster_ep* find(std::string_view ipei) const; // null for none
+    dectmaster_ep* find(std::string_view ipei) const; // null if none
     dectmaster_ep* find_number(std::string_view number) const;
-    dectmaster_ep* find_context(context_t context) const; // trunks included, and closing ones
+    dectmaster_ep* find_context(context_t context) const; // also trunks and closing endpoints
     dectmaster_ep* emergency() const { return emergency_.get(); }
 
-    // Masters with trunks to a PBX that knows only one place of a handset claim it by their ids.
+    // False if the handset is marked with another master's id. Only matters in trunk mode with a
+    // WEX PBX, which knows a single location per handset.
     bool may_register(const dectendpoint& handset) const;
 
-    // ---- What the database tells, in any mode
+    // ---- Notifications from the database, in any mode
 
     void handset_added(const dectendpoint& handset);
     void handset_changed(const dectendpoint& handset, uint16_t mask);
     void handset_removed(const dectendpoint& handset);
 
-    // ---- What the master changes
+    // ---- Changes by the master
 
-    void update_keys();       // another system password, or none is used any more
-    void rebuild_emergency(); // while acting, and when it has a name or number
-    void refresh_emergency(const signaling* only_on); // for null, on whatever trunk it is
-    void add_all();    // the master acts from now on: as if the database added them now
-    void remove_all(); // it acts no more
+    void update_keys();       // the system password has changed or is no longer used
+    void rebuild_emergency(); // creates the emergency endpoint again, if needed
+    void refresh_emergency(const signaling* only_on); // null: on any trunk
+    void add_all();    // when the master starts acting: as if the database added all handsets
+    void remove_all(); // when it stops acting
 
-    // Trunk endpoints belong to the trunk table, but get their events from here too.
+    // Trunk endpoints belong to the trunk table, but their events come through here, too.
     std::unique_ptr<dectmaster_ep> make_trunk(const ep_registration_config& config);
 
     void pbx_event(context_t context, serial* sender, event& e);
     void closed(serial* object); // a dummy call has sent SERIAL_CLOSE
 
-    void add(dectmaster_eps_monitor& monitor); // and tells it of all endpoints
+    void add(dectmaster_eps_monitor& monitor); // also notifies it of all endpoints
 
 private:
     std::unique_ptr<dectmaster_ep> make(dectmaster_ep::serves what, const dectendpoint* handset,
@@ -72,7 +73,7 @@ private:
     std::map<context_t, dectmaster_ep*> by_context_;
     std::unique_ptr<dectmaster_ep> emergency_;
     std::map<context_t, std::unique_ptr<dectmaster_ep>> closing_;
-    std::map<const serial*, context_t> dummy_calls_; // and whose they are
+    std::map<const serial*, context_t> dummy_calls_; // and the contexts of their endpoints
     observer_list<dectmaster_eps_monitor> monitors_;
 };
 

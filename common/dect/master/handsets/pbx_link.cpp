@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// What SIP does differently for an endpoint: the upper half of a signaling's options.
+// SIP options of an endpoint, in the upper half of its signaling's options.
 enum sip_behaviour : uint32_t {
     hold_as_sendonly = 0x400,
     hold_without_address = 0x800,
@@ -42,7 +42,7 @@ static uint64_t signaling_options(const master_options& options) {
     return base | sip << 32;
 }
 
-// ---- Who registers
+// ---- Identity and password
 
 static endpoint_addr identity(const ep_registration_config& config, const dectuser_if* user) {
     endpoint_addr own;
@@ -55,7 +55,7 @@ static endpoint_addr identity(const ep_registration_config& config, const dectus
     return own;
 }
 
-// The one in force; none for none.
+// The password in use; null if there is none.
 static text password(const master_context& master, const text& own, const dectuser_if* user) {
     if (master.options.reg_system_password)
         return master.users.admin_password();
@@ -66,7 +66,8 @@ static octets protect(voip_provider& provider, const text& password) {
     return password ? provider.protect_password(password.c_str()) : octets();
 }
 
-// It registers under one alias. With "auth-name" that is the number, and the name authenticates.
+// Registers under one alias. With the option "auth-name" that is the number, and the name is only
+// for authentication.
 static packet alias_of(const endpoint_addr& own, bool prefer_number) {
     packet alias;
     const bool has_number = own.number.digit_count() > 0;
@@ -172,16 +173,16 @@ void pbx_link::unregister() {
         master_.self.send(*stack(), ras_event_stop{});
 }
 
-// ---- Its end
+// ---- Closing
 
-// One that closed in time has no listener any more, and may outlive the master.
+// After close() there is no listener left, and the master may already be gone.
 pbx_link::~pbx_link() {
     if (listener_ && owns_stack())
         master_.self.send(*stack(), serial_event_close{.closing = listener_});
 }
 
 void pbx_link::close() {
-    if (!owns_stack()) // the trunk listens on for the others
+    if (!owns_stack()) // the trunk keeps listening for other endpoints
         return;
     if (listener_)
         master_.self.send(*listener_, sig_event_listen_cancel{});

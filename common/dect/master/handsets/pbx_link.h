@@ -1,5 +1,5 @@
-// The signaling by which an endpoint is known to the PBX, and the call that listens on it. In trunk
-// mode only trunks have their own, and handsets use theirs.
+// An endpoint's signaling towards the PBX, and the call that listens on it. In trunk mode only
+// trunks have their own; handsets share it.
 #pragma once
 
 #include "common/dect/master/handsets/gk_dummy_call.h"
@@ -9,10 +9,10 @@ namespace tarv_os {
 struct dectuser_if;
 struct master_context;
 
-// Where a registration leads, and with what.
+// Address and credentials of a registration.
 struct ep_registration_config {
-    ip_addr gk;        // none: as configured for handsets
-    uint16_t port = 0; // the own one
+    ip_addr gk;        // unspecified: as configured for handsets
+    uint16_t port = 0; // our own port
     uint16_t gk_port = 0;
     text name; // of the emergency number
     text number;
@@ -24,25 +24,25 @@ public:
     explicit pbx_link(master_context& master) : master_(master) {}
     ~pbx_link();
 
-    signaling* stack() const { return signaling_.get(); } // null: there is no way to the PBX
+    signaling* stack() const { return signaling_.get(); } // null: no way to the PBX
     const shared_signaling& shared() const { return signaling_; }
     bool owns_stack() const { return is_own_ && signaling_; }
 
-    // A user's password and name serve where the registration has none of its own.
+    // A user's password and name are used if the configuration has none.
     void open(context_t context, const ep_registration_config& config, const dectuser_if* user);
     void use(const pbx_link& trunk) { signaling_ = trunk.signaling_; }
 
-    // ---- Of its own signaling; each does nothing without one
+    // ---- For an endpoint with its own signaling; does nothing for others
 
-    bool listen();         // whether it can
-    bool register_there(); // and listens
+    bool listen();         // false without a listener
+    bool register_there(); // also listens
     void unregister();
-    void update_key(const dectuser_if* user, const text& own); // the password in force is another
+    void update_key(const dectuser_if* user, const text& own); // after a change of the password
     void close();
-    // After close(); true: this was the last event.
+    // Handles an event after close(). True if it was the last one.
     bool closing_event(serial* sender, event& e);
 
-    // By the setup of such a call an H.323 gatekeeper learns what the endpoint is.
+    // The setup of a dummy call tells an H.323 gatekeeper what the endpoint is.
     const serial* add_dummy_call();
     void dummy_call_ended(const serial* call);
     const std::vector<std::unique_ptr<dectmaster_gk_dummy_call>>& dummy_calls() const {
@@ -56,7 +56,7 @@ private:
     bool is_own_ = false;
     shared_signaling signaling_;
     serial_ptr<call> listener_;
-    // They close before the signaling does.
+    // must close before the signaling
     std::vector<std::unique_ptr<dectmaster_gk_dummy_call>> dummy_calls_;
 };
 

@@ -1,4 +1,4 @@
-// Watches whether the handsets' registrations at the PBX stand.
+// Raises alarms when registrations at the PBX are lost.
 #pragma once
 
 #include "common/dect/master/context/master_log.h"

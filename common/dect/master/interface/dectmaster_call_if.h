@@ -1,5 +1,5 @@
-// The two faces between which a handset's call runs: the master call, which has the PBX behind it,
-// and its legs, which have radios behind them. The feature codes stand between the two with both.
+// The two interfaces of a handset's call: the master call leads to the PBX, its legs lead to
+// radios. The feature codes sit between the two and implement both.
 #pragma once
 
 #include "common/dect/master/interface/leg_offer.h"
@@ -9,32 +9,33 @@ namespace tarv_os {
 class dectmaster_ep;
 class facility_entity;
 
-// One way to a handset. It belongs to one call at a time, and each forgets the other when it ends.
+// A leg towards a handset. It belongs to one call at a time; when either ends, the other forgets
+// it.
 class dectmaster_radio_call_if {
 public:
-    dectmaster_call_if* call() const { return call_; } // null: no call wants it any more
+    dectmaster_call_if* call() const { return call_; } // null: no call needs it any more
 
     virtual const char* radio_name() const { return "no reference"; }
     virtual context_t radio() const { return 0; } // its handle; 0 when it has unregistered
 
-    virtual void selected() {}  // by its call
+    virtual void selected() {}  // its call has selected it
     virtual void send(event) {} // towards the handset
     virtual void send_channel(event) {}
 
     virtual std::vector<event> fty_decode(const packet_list&) { return {}; }
     virtual packet_list fty_encode(const std::vector<event>&) { return {}; }
-    // From the encoding of one side into that of the other.
+    // Convert facilities from one side's encoding to the other's.
     virtual packet_list fty_to_pbx(const packet_list& from_radio) { return from_radio; }
     virtual packet_list fty_to_radio(const packet_list& from_pbx) { return from_pbx; }
 
-    // The facilities that came with the handset's setup, for whoever sends that on.
+    // Facilities from the handset's setup. The object that forwards the setup takes them.
     virtual std::vector<event> take_held_facilities() { return std::exchange(held_, {}); }
     void hold_facilities(std::vector<event> facilities) { held_ = std::move(facilities); }
 
 protected:
     dectmaster_radio_call_if() = default;
     dectmaster_radio_call_if(const dectmaster_radio_call_if&) = delete;
-    virtual ~dectmaster_radio_call_if(); // leaves its call
+    virtual ~dectmaster_radio_call_if(); // removes itself from its call
 
 private:
     friend class leg_offer;
@@ -44,7 +45,7 @@ private:
 
 class dectmaster_call_if {
 public:
-    // From a leg, or from none.
+    // `leg` is null if the event comes from no leg.
     virtual void radio_event(dectmaster_radio_call_if* leg, event e) = 0;
     virtual void radio_channel_event(dectmaster_radio_call_if* leg, event e) = 0;
 

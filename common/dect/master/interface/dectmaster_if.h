@@ -1,5 +1,5 @@
-// What the other objects of a DECT system, such as the feature codes, ask of the master, and the
-// observers that it tells.
+// The master's interface for other objects of a DECT system, such as the feature codes, and its
+// observers.
 #pragma once
 
 #include "common/dect/master_state.h"
@@ -23,18 +23,18 @@ protected:
     ~dectmaster_eps_monitor() = default;
 };
 
-// Also takes calls, in place of the PBX or of the radios.
+// Observes the radios. It can also take calls in place of the PBX or the radios.
 class dectmaster_radios_monitor : public observer {
 public:
-    virtual void radio_added(const dectmaster_reg&) {} // or changed
+    virtual void radio_added(const dectmaster_reg&) {} // added or changed
     virtual void radio_removed(const dectmaster_reg&) {}
 
-    // The master call of the leg that a radio's setup will get; null: it doesn't take the call.
+    // Takes a call from a radio: returns the master call for the radio's leg. Null: not taken.
     virtual dectmaster_call_if* take_radio_call(dectmaster_ep&, const sig_event_setup&) {
         return nullptr;
     }
-    // Whether a leg of its own, which it has made the selected one, stands for all radios in a call
-    // from the PBX.
+    // Takes a call from the PBX. True if the observer has selected a leg of its own in that call,
+    // which then represents all radios.
     virtual bool take_pbx_call(dectmaster_ep&, dectmaster_call_if&, const sig_event_setup&) {
         return false;
     }
@@ -45,7 +45,7 @@ protected:
 
 class dectmaster_call_monitor : public observer {
 public:
-    // The status line that the PBX wants a handset to show, with its two values.
+    // Offers a status line that the PBX sends to a handset, with its two values. True: taken.
     virtual bool claims(dectmaster_ep& endpoint, const text& status, uint32_t a, uint32_t b) = 0;
 
 protected:
@@ -54,7 +54,7 @@ protected:
 
 class dectmaster_if {
 public:
-    // The first three tell the observer what is there already.
+    // The first three also notify the new observer of the present state.
     virtual void add_state_monitor(master_state_monitor& monitor) = 0;
     virtual void add_radios_monitor(dectmaster_radios_monitor& monitor) = 0;
     virtual void add_eps_monitor(dectmaster_eps_monitor& monitor) = 0;
@@ -62,26 +62,28 @@ public:
     virtual bool call_monitor_claims(dectmaster_ep& endpoint, const text& status, uint32_t a,
                                      uint32_t b) = 0;
 
-    // Gives the call its legs at the radios of the endpoint; without one it is broadcast.
+    // Offers the call to the radios that have the endpoint's handset. Without endpoint it is
+    // broadcast.
     virtual void start_radio_legs(dectmaster_call_if& call, dectmaster_ep* endpoint,
                                   const sig_event_setup& setup,
                                   const std::vector<event>& facilities) = 0;
-    // A call to the PBX, of which the leg is the selected one. The setup follows as radio_event.
+    // Creates a call to the PBX with `leg` as selected leg. The setup follows through
+    // radio_event().
     virtual dectmaster_call_if* create_master_call(dectmaster_radio_call_if& leg,
                                                    dectmaster_ep& endpoint, sig_event_setup& setup,
                                                    const std::vector<event>& facilities) = 0;
 
-    virtual dectmaster_ep* find_ep(const dectendpoint& handset) = 0; // null for none
+    virtual dectmaster_ep* find_ep(const dectendpoint& handset) = 0; // null if none
     virtual dectmaster_ep* find_ep_by_number(std::string_view number) = 0;
 
     virtual void set_handset_fc(const dectendpoint& handset, text state) = 0;
     virtual void set_handset_text(const dectendpoint& handset, std::string_view pin) = 0;
     virtual bool unassign_endpoint_handset(dectmaster_ep& endpoint) = 0;
-    // Of the texts of a handset that is idle, the one with the smallest key is shown.
+    // A handset shows its text with the smallest key while it is idle.
     virtual void set_idle_display(dectmaster_ep& endpoint, uint8_t key, text shown) = 0;
     virtual void clear_idle_display(dectmaster_ep& endpoint, uint8_t key) = 0;
 
-    virtual uint8_t language_of(const dectmaster_ep& endpoint) = 0; // that of the handset
+    virtual uint8_t language_of(const dectmaster_ep& endpoint) = 0; // the handset's or the default
     virtual bool trunk_not_skinny() = 0;
     virtual bool trunk_is_sip() = 0;
     virtual const char* trunk_protocol() = 0; // "H323", as on the command line
@@ -93,7 +95,7 @@ public:
     virtual bool ccm_available() = 0;
     virtual void set_dev_mm_support(uint32_t support) = 0;
 
-    // The master of that name in the own module, else the one in the module of that name.
+    // The master of that name in the module `own`, else the one in the module of that name.
     static dectmaster_if* find(const modular& own, const char* name);
 
 protected:

@@ -1,5 +1,5 @@
-// The legs of a call towards handsets: while it is offered there may be many, of which the first to
-// alert or answer is selected.
+// The legs of a call towards handsets. There may be many while it is offered; the first one that
+// alerts or answers is selected.
 #pragma once
 
 #include "common/lib/list.h"
@@ -11,8 +11,8 @@ namespace tarv_os {
 class dectmaster_call_if;
 class dectmaster_radio_call_if;
 
-// An offer stands in two lists, and leaves them at its end: that of its handset's endpoint, and
-// that of the calls that wait for their turn to be paged.
+// List hooks of an offer, which leaves both lists at its end: the calls offered to its handset, and
+// the calls waiting to be paged.
 struct offer_of_handset : list_element {};
 struct offer_in_turn : list_element {};
 
@@ -24,30 +24,30 @@ public:
     ~leg_offer();
 
     const std::vector<dectmaster_radio_call_if*>& offered() const { return legs_; } // oldest first
-    dectmaster_radio_call_if* selected() const { return selected_; }                // null for none
+    dectmaster_radio_call_if* selected() const { return selected_; }                // null if none
     bool empty() const { return !selected_ && legs_.empty(); }
-    bool has_radio(context_t handle) const; // also the selected leg's
+    bool has_radio(context_t handle) const; // including the selected leg's
 
-    void add(dectmaster_radio_call_if& leg);    // leaves the call that it had
-    void select(dectmaster_radio_call_if& leg); // the others are cleared: answered elsewhere
+    void add(dectmaster_radio_call_if& leg);    // removes the leg from its previous call
+    void select(dectmaster_radio_call_if& leg); // clears the others: answered elsewhere
     void remove(dectmaster_radio_call_if& leg);
-    dectmaster_radio_call_if* release_selected(); // the call then has none
+    dectmaster_radio_call_if* release_selected(); // leaves the call without a selected leg
 
-    // All legs, the selected one last, are out and get a copy.
+    // Removes all legs, the selected one last, and sends each a copy.
     void release_all(const event& rel);
 
-    // A leg that was not selected has been released. Some causes, unless it is one of a broadcast,
-    // speak for the handset, and end the offer for the others too.
+    // A leg that wasn't selected has been released. Causes from the handset itself, such as "busy",
+    // also end the offer to the other radios, except in a broadcast.
     enum class leg_kind : uint8_t { paged, broadcast };
     void leg_released(dectmaster_radio_call_if& leg, leg_kind kind, const cause_ie& cause);
 
     void page(std::string ipei) { paged_ = std::move(ipei); } // empty: any handset
     const std::string& paged() const { return paged_; }
-    // What each leg starts with; none when the call isn't offered to further ones.
+    // Setup and facilities for each new leg. No setup: the call isn't offered to further legs.
     void open(sig_event_setup setup, const std::vector<event>& facilities);
     const std::optional<sig_event_setup>& setup() const { return setup_; }
     const std::vector<event>& facilities() const { return facilities_; }
-    void withdraw(); // from now on it gets no more legs
+    void withdraw(); // the call gets no more legs
 
     dectmaster_call_if& call() const { return call_; }
 

@@ -1,5 +1,5 @@
-// The anonymous handsets on their way to another master, at most ten in a message. Those that come
-// or go meanwhile are told apart.
+// Sends the anonymous handsets to another master, at most ten per message. Those added or removed
+// in the meantime are sent separately.
 #pragma once
 
 #include "common/dect/dectusers_if.h"
@@ -10,11 +10,11 @@ class anonymous_transfer {
 public:
     bool begun() const { return !cursor_.empty(); }
     bool complete() const { return complete_; }
-    // The next ones, perhaps none, and the last when it is complete then.
+    // The next handsets, possibly none. They are the last ones if complete() is true afterwards.
     users_handsets next(dectusers_if& users);
 
 private:
-    std::string cursor_; // the IPEI of the last one
+    std::string cursor_; // IPEI of the last handset sent
     bool complete_ = false;
 };
 

@@ -12,13 +12,13 @@
 
 namespace tarv_os {
 
-constexpr uint32_t ticks_to_return = 3000; // a minute, for one that has left on purpose
+constexpr uint32_t ticks_to_return = 3000; // a minute for a mirror that has left on purpose
 constexpr uint32_t ticks_between_batches_to_mirror = 5;
 constexpr uint32_t ticks_until_users_loaded = 10;
 
-// ---- What outlives a restart
+// ---- State that outlives a restart
 
-static constexpr const char* activation = "MIRROR-ACTIVE"; // the date of it
+static constexpr const char* activation = "MIRROR-ACTIVE"; // time of the activation
 static constexpr const char* complete_copy = "MIRROR-SYNC";
 
 static bool is_stored(const char* name) {
@@ -46,7 +46,7 @@ uint32_t dectmaster_mirror::store_activation() {
     return now;
 }
 
-// ---- Life
+// ---- Construction
 
 dectmaster_mirror::dectmaster_mirror(master_context& master, serial_ref directory_server,
                                      serial_ptr<ldapapi> directory)
@@ -81,7 +81,7 @@ void dectmaster_mirror::set_name(const std::string& name) {
     renew_access();
 }
 
-// The copy begins anew when the old one has ended.
+// A new copy begins when the old one has ended.
 void dectmaster_mirror::renew_access() {
     if (state_ == mirror_state::active)
         directory_.offer(directory_access());
@@ -99,7 +99,7 @@ void dectmaster_mirror::serial_event(serial* sender, event& e) {
                  &m::on_stopped>(*this, e);
 }
 
-// ---- The gatekeeper, at which the other one registers
+// ---- The gatekeeper for the other mirror
 
 void dectmaster_mirror::on_discovery(ras_event_discovery& e) {
     const text name =
@@ -195,7 +195,7 @@ void dectmaster_mirror::send_to_peers(packet message) {
         send_to(*peer, message);
 }
 
-// ---- The registration at the other one
+// ---- Our registration at the other mirror
 
 void dectmaster_mirror::on_up(ras_event_registration_up& e) {
     peer_ = e.addr;
@@ -247,7 +247,7 @@ void dectmaster_mirror::on_message(ras_event_tarvelonics_data& e) {
     if (const auto* told = dect_message_as<mirror_message>(message))
         return take(*told, from);
     if (state_ == mirror_state::active)
-        return; // its own data count
+        return; // the active mirror's own data count
     if (const auto* users = dect_message_as<users_message>(message))
         master_.users.radio_message(*users, 0);
     else if (const auto* radio = dect_message_as<standby_radio>(message))
@@ -282,7 +282,7 @@ void dectmaster_mirror::take(const mirror_message& told, registration* from) {
     master_.users.radio_message(users_handsets{.command = users_command::del_all_anon}, 0);
 }
 
-// ---- Which one is active
+// ---- Activation
 
 void dectmaster_mirror::activate() {
     store_activation();
@@ -290,7 +290,7 @@ void dectmaster_mirror::activate() {
     try_to_activate();
 }
 
-// One that has been active, or has a complete copy of one that was.
+// Activates a mirror that was active before or has a complete copy of one that was.
 void dectmaster_mirror::try_to_activate() {
     active_since_ = stored_activation();
     if (!active_since_ && is_stored(complete_copy)) {
@@ -321,7 +321,7 @@ void dectmaster_mirror::deactivate() {
     set_up_directory();
 }
 
-// ---- The copy of the other one
+// ---- The inactive mirror's copy
 
 void dectmaster_mirror::send_user_data() {
     if (state_ != mirror_state::active || peers_.empty())
@@ -391,7 +391,7 @@ void dectmaster_mirror::copy_changed() {
         master_.change.become_active();
 }
 
-// ---- The end
+// ---- Closing
 
 void dectmaster_mirror::release() {
     forget(activation);

@@ -1,5 +1,5 @@
-// One of two masters that hold the same handsets. Each registers at the other's small gatekeeper;
-// what they tell each other there decides which one is active and keeps the other's copy complete.
+// One of two masters with the same handsets. Each registers at the other's own small gatekeeper.
+// Messages between them decide which one is active, and keep the inactive one's copy complete.
 #pragma once
 
 #include "common/dect/master/peers/anonymous_transfer.h"
@@ -14,7 +14,7 @@ namespace tarv_os {
 
 struct master_context;
 
-// The other one, registered here.
+// The other mirror's registration here.
 struct dectmaster_mirror_registration {
     MEM_CLASS(dectmaster_mirror_registration, "dectmaster_mirror_registration")
 
@@ -28,7 +28,7 @@ struct dectmaster_mirror_registration {
     std::optional<anonymous_transfer> transfer; // none before its first message
 };
 
-// Ends by SERIAL_CLOSE to the master when the stack and the directory have given up all it had.
+// Sends SERIAL_CLOSE to the master when the stack and the directory have released its objects.
 class dectmaster_mirror final : public serial {
 public:
     MEM_CLASS(dectmaster_mirror, "dectmaster_mirror")
@@ -36,13 +36,14 @@ public:
     dectmaster_mirror(master_context& master, serial_ref directory_server,
                       serial_ptr<ldapapi> directory);
 
-    void start(); // the registration at the other one
+    void start(); // registers at the other mirror
     void set_name(const std::string& name);
-    void renew_access(); // to the directory, by the system's present name and password
-    void activate();     // by hand
+    // Call after a change of the system's name or password, which protect the directory.
+    void renew_access();
+    void activate(); // on an administrator's command
     void release();
 
-    // "MIRROR-ACTIVE": since now, which it gives.
+    // Stores the present time as "MIRROR-ACTIVE" and returns it.
     static uint32_t store_activation();
 
     void send_to_peers(packet message);
@@ -57,7 +58,7 @@ private:
     void serial_event(serial* sender, event& e) override;
     void serial_timeout(context_t timer) override { part_timer::expire(timer); }
 
-    // ---- The gatekeeper
+    // ---- The gatekeeper for the other mirror
     void on_discovery(ras_event_discovery& e);
     void on_registration(ras_event_registration& e);
     void on_unregistration(ras_event_unregistration& e);
@@ -67,7 +68,7 @@ private:
     const registration* find_device(std::string_view name) const;
     void send_to(const registration& peer, packet message);
 
-    // ---- The registration at the other one
+    // ---- Our registration at the other mirror
     void on_up(ras_event_registration_up& e);
     void on_down(ras_event_registration_down& e);
 
@@ -77,20 +78,20 @@ private:
     void on_message(ras_event_tarvelonics_data& e);
     void take(const mirror_message& told, registration* from);
 
-    // ---- Which one is active
+    // ---- Activation
     void try_to_activate();
     void deactivate();
     void copy_changed();
 
-    // ---- The copy of the other one
+    // ---- The inactive mirror's copy
     void send_user_data();
-    bool send_user_data(registration& peer); // whether more is to follow
+    bool send_user_data(registration& peer); // true if more will follow
     mirror_directory::access directory_access() const;
     void set_up_directory();
     void on_copy_state(ldap_event_replication_update& e);
     void on_copy_closed(ldap_event_replicator_close&);
 
-    // ---- The end
+    // ---- Closing
     void on_unregistered(serial* sender);
     void on_stopped(ras_event_stop_complete&);
     void close_when_released();

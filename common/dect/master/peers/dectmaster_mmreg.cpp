@@ -22,7 +22,7 @@ mobility_handset mobility_entry(const dectendpoint& handset) {
             .anonymous = handset.is_anonymous()};
 }
 
-// ---- Life
+// ---- Construction
 
 dectmaster_mmreg::dectmaster_mmreg(master_context& master, std::string password)
     : serial(master.self, "DECTMASTER-MMREG", 0),
@@ -82,7 +82,7 @@ void dectmaster_mmreg::on_down(ras_event_registration_down& e) {
         state_ = state::idle;
 }
 
-// The master may act again by now.
+// The master may have started acting again in the meantime.
 void dectmaster_mmreg::on_unregistered(ras_event_unregister_confirm&) {
     registration_.close();
     registered_at_ = {};
@@ -93,7 +93,7 @@ void dectmaster_mmreg::on_unregistered(ras_event_unregister_confirm&) {
         start();
 }
 
-// ---- What it learns of the handsets
+// ---- Messages to the mobility master
 
 void dectmaster_mmreg::tell(dect_message message) {
     if (is_up())
@@ -126,7 +126,7 @@ void dectmaster_mmreg::users_complete() {
         tell(mobility_complete());
 }
 
-// ---- What it tells
+// ---- Messages from the mobility master
 
 void dectmaster_mmreg::on_message(ras_event_tarvelonics_data& e) {
     const std::optional<dect_message> message = read_dect_message(e.data);
@@ -142,7 +142,7 @@ void dectmaster_mmreg::on_message(ras_event_tarvelonics_data& e) {
         take(*standby);
 }
 
-// The radio needn't know who else has asked.
+// The radio doesn't need the name of the radio that asked.
 template <class Referral>
 static Referral for_radio(Referral told) {
     told.radio = {};
@@ -165,7 +165,7 @@ void dectmaster_mmreg::take(const mobmaster_response& answer) {
                                               .error = index.error});
 }
 
-// One that nobody knows may subscribe here, if the system has one code for all.
+// A handset unknown to all masters may subscribe here if the system has one code for all.
 void dectmaster_mmreg::take(const handset_referral& handset) {
     if (!handset.unknown)
         return send_to_radio(handset.radio, referral_message{.handsets = {for_radio(handset)}});

@@ -1,5 +1,5 @@
-// One registration at a mobility master. The master tells it of itself and its handsets; it answers
-// what the radios ask for handsets that are at home elsewhere.
+// A registration at a mobility master. The master reports itself and its handsets; the mobility
+// master answers radios' requests for handsets that belong to other masters.
 #pragma once
 
 #include "common/dect/master/peers/master_registration.h"
@@ -14,21 +14,21 @@ struct master_context;
 
 mobility_handset mobility_entry(const dectendpoint& handset);
 
-// Ends by SERIAL_CLOSE to the master.
+// Sends SERIAL_CLOSE to the master at its end.
 class dectmaster_mmreg final : public serial {
 public:
     MEM_CLASS(dectmaster_mmreg, "dectmaster_mm_reg")
 
-    // Where it is, as the options say now.
+    // Takes the mobility master's address from the present options.
     dectmaster_mmreg(master_context& master, std::string password);
 
-    void start();      // nothing while there is a registration
+    void start();      // does nothing if there is a registration
     void unregister(); // until it is started again
     void close();
 
     bool is_up() const { return state_ == state::registered || state_ == state::refused; }
-    void tell(dect_message message); // nothing while it is down
-    void users_complete();           // all handsets that the directory has are there
+    void tell(dect_message message); // does nothing while the registration is down
+    void users_complete();           // all handsets of the directory have been read
 
     void write_xml(xml_io& xml, xml_io::index info) const;
 
@@ -59,7 +59,7 @@ private:
     master_registration registration_;
     part_timer transfer_timer_;
     bool transferring_ = false;
-    std::string last_sent_; // the IPEI
+    std::string last_sent_; // IPEI
     ip_addr registered_at_;
     state state_ = state::idle;
     text error_;

@@ -9,8 +9,8 @@ namespace tarv_os {
 
 struct master_context;
 
-// The other master still serves its radios: one of the two has ended the registration on purpose,
-// or this one has restarted and the other knows its old registration yet.
+// True if the other master still serves its radios: the registration was ended on purpose, or this
+// master has restarted and the other one still has the old registration.
 constexpr bool other_still_serves(uint16_t down_reason) {
     constexpr uint16_t rejected = 256;
     return down_reason == 2 || down_reason == 3 ||
@@ -22,12 +22,13 @@ public:
     master_registration(master_context& master, serial& user, context_t context = 0)
         : master_(master), user_(user), context_(context) {}
 
-    // Under the own device's name in that role. Nothing when there is one already, or no stack.
+    // Registers under this device's name in that role. Does nothing if registered already, or
+    // without a stack.
     void start(const char* name, std::string_view role, const dect_registrar_place& at);
-    // The password may have changed. One that stands would be lost by another key, so wait for its
-    // end.
+    // Call after a change of the password. A new key would break an existing registration, so it is
+    // used only when that has ended.
     void update_key(const octets& key);
-    void unregister(); // confirmed by RAS_UNREGISTER_CONFIRM, after which it is to be closed
+    void unregister(); // RAS_UNREGISTER_CONFIRM follows; then call close()
     void close();
 
     bool exists() const { return signaling_; }

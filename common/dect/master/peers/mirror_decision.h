@@ -1,4 +1,4 @@
-// Which of two mirrors is active, by what one hears of the other.
+// Decides which of two mirrors is active, from what one hears of the other.
 #pragma once
 
 #include "common/dect/protocol/mirror_message.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 struct mirror_side {
     mirror_state state = mirror_state::inactive;
-    uint32_t active_since = 0; // in seconds since 1970; 0: nobody has activated it
+    uint32_t active_since = 0; // in seconds since 1970; 0: never activated
     std::string_view serial_number;
 };
 

@@ -20,7 +20,7 @@ public:
         text password;
         friend bool operator==(const access&, const access&) = default;
     };
-    void offer(const access& as); // again when it has changed
+    void offer(const access& as); // call again after changes
     void withdraw(const access& as);
     void copy_from(const ip_addr& other, const access& as);
     void stop_copying();
@@ -30,7 +30,7 @@ public:
 
     bool offered() const { return offered_.has_value(); }
     copy_state copy() const { return copy_; }
-    bool copies() const { return replicator_; } // or is still to be closed
+    bool copies() const { return replicator_; } // also while the replicator is closing
 
 private:
     serial& user_;

@@ -1,4 +1,4 @@
-// The master's link to its mirror, another master of the same rank of which one acts at a time.
+// The master's link to its mirror, a master of the same rank. Only one of the two acts at a time.
 #pragma once
 
 #include "common/dect/protocol/dect_message.h"
@@ -18,20 +18,21 @@ public:
     explicit mirror_link(master_context& master);
     ~mirror_link();
 
-    // The words 5 and 6 of the master's first line: the directory's server and its client.
+    // Takes arguments 5 and 6 of the master's first command line: the directory's server and
+    // client.
     void connect(const char* directory_server, const char* directory);
-    void update();       // the radios' gatekeeper appeared or has a new name
-    void renew_access(); // the system has a new password
-    void activate();     // by hand; also before the mirror runs
-    void release();      // the master is no mirror, or not any more
+    void update();       // the radios' gatekeeper was created or renamed
+    void renew_access(); // after a change of the system's password
+    void activate();     // on an administrator's command; also before the mirror runs
+    void release();      // the master isn't a mirror, or no longer
     bool exists() const { return mirror_ != nullptr; }
 
-    void send(const dect_message& message); // to the other one
+    void send(const dect_message& message); // to the other mirror
     ip_addr peer() const;                   // unspecified while there is no connection
-    text peer_name() const;                 // of the one that is registered here, or none
+    text peer_name() const;                 // name of the mirror registered here, or none
     void write_xml(xml_io& xml, xml_io::index info) const;
     std::string standbys_document() const;
-    void closed(serial* object); // has sent SERIAL_CLOSE
+    void closed(serial* object); // the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;

@@ -1,4 +1,4 @@
-// The mirror as the configuration page and the mobility master see it.
+// XML of the mirror, for the configuration page and the mobility master.
 #include "common/dect/master/peers/dectmaster_mirror.h"
 #include "common/os/kernel.h"
 #include "common/os/vars.h"

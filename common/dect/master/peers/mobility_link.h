@@ -19,32 +19,32 @@ public:
     ~mobility_link();
 
     void load_password();                         // at the first update
-    void set_password(std::string_view password); // stores it and registers anew
+    void set_password(std::string_view password); // also stores it and registers again
     bool has_password() const { return !password_.empty(); }
 
-    void rebuild(); // after a change of its settings; nothing when they don't allow one
-    void start();   // the master acts from now on
+    void rebuild(); // after a change of the settings; no registration if they don't allow one
+    void start();   // when the master starts acting
     void unregister();
     bool exists() const { return registration_ != nullptr; }
-    bool is_up() const; // messages reach it, others are dropped
+    bool is_up() const; // if not, messages are dropped
 
-    // ---- Messages to it
-    void announce();  // the own name, key and other address
-    void configure(); // PARI and early encryption
-    void inform();    // the device, its version and its standbys
+    // ---- Messages to the mobility master
+    void announce();  // our name, key and alternate address
+    void configure(); // PARI and early encryption settings
+    void inform();    // our device, version and standbys
     void handset_added(const dectendpoint& handset);
     void handset_removed(const dectendpoint& handset);
     void users_complete();
-    void send(dect_message message); // any other
+    void send(dect_message message); // any other message
 
     void write_xml(xml_io& xml, xml_io::index info) const; // its state, for the form
-    void closed(serial* object);                           // has sent SERIAL_CLOSE
+    void closed(serial* object);                           // the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;
     std::string password_;
     std::unique_ptr<dectmaster_mmreg> registration_;
-    std::vector<std::unique_ptr<dectmaster_mmreg>> closing_; // earlier ones
+    std::vector<std::unique_ptr<dectmaster_mmreg>> closing_; // earlier registrations
 };
 
 } // namespace tarv_os

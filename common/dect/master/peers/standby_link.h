@@ -10,9 +10,9 @@ class standby_link {
 public:
     explicit standby_link(master_context& master);
 
-    void start(); // nothing before all is there that it needs, or when it exists
+    void start(); // does nothing if it is running or if something it needs is missing
     bool exists() const { return registration_.exists(); }
-    void send_radio_info(); // the own region and the state of the directory
+    void send_radio_info(); // our region and the state of the directory
     void send(packet message) { registration_.send(std::move(message)); }
     void registration_event(event& e);
 

@@ -18,7 +18,7 @@ namespace tarv_os {
 constexpr uint32_t ticks_between_batches = 5;
 constexpr uint32_t ticks_until_loaded = 10;
 
-// Brings one standby the anonymous handsets, and ends with the last of them.
+// Sends the anonymous handsets to one standby, and ends after the last of them.
 class dectmaster_standby_info_timer final : public serial {
 public:
     MEM_CLASS(dectmaster_standby_info_timer, "dectmaster_standby_info_timer")
@@ -57,7 +57,7 @@ standby_masters::standby_masters(master_context& master) : master_(master) {}
 
 standby_masters::~standby_masters() = default;
 
-// ---- Those that are registered
+// ---- Registered standbys
 
 dectmaster_reg* standby_masters::find(std::string_view name) const {
     const auto found =
@@ -95,7 +95,7 @@ void standby_masters::closed(serial* object) {
     std::erase_if(transfers_, [&](const auto& each) { return each.get() == object; });
 }
 
-// ---- The address of the last one, which radios try when this master is gone
+// ---- Address of the last standby, which radios try if this master is gone
 
 void standby_masters::load() {
     if (!the_vars)
@@ -129,7 +129,7 @@ ip_addr standby_masters::alternate_master() const {
     return if_reachable(master_.options.pri_ip);
 }
 
-// ---- What they learn
+// ---- Updates for standbys and the mirror
 
 template <class Message>
 void standby_masters::send_to_all(const Message& message) {
@@ -162,11 +162,11 @@ std::vector<standby_radio> standby_masters::radio_list() const {
     for (const auto& [name, radio] : master_.radios.all())
         if (radio->kind() == radio_kind::fixed)
             list.push_back({.name = name, .value = radio->id()});
-    list.emplace_back(); // the end
+    list.emplace_back(); // end of the list
     return list;
 }
 
-// Those between the last radio of the list and the next one are known to nobody else.
+// Radios between the last received name and the next one aren't in the acting master's list.
 void standby_masters::remove_unlisted(std::string_view before) {
     std::vector<dectmaster_reg*> unlisted;
     const auto& all = master_.radios.all();
@@ -196,7 +196,7 @@ void standby_masters::take_radio(const standby_radio& message) {
     if (message.command != standby_command::init)
         return;
     if (name <= last_radio_ && !name.empty())
-        last_radio_.clear(); // another list, whose predecessor was cut off
+        last_radio_.clear(); // a new list has begun: the previous one was cut off
     remove_unlisted(name);
     last_radio_ = name;
 }

@@ -1,4 +1,4 @@
-// The standby masters that are registered here, and what they learn from this master.
+// The standby masters registered here, and the data that this master sends them.
 #pragma once
 
 #include "common/dect/master/radios/dectmaster_reg.h"
@@ -18,33 +18,34 @@ public:
     explicit standby_masters(master_context& master);
     ~standby_masters();
 
-    void load(); // the stored address of the last one
+    void load(); // reads the stored address of the last standby
 
     const std::vector<std::unique_ptr<dectmaster_reg>>& all() const { return standbys_; }
     dectmaster_reg* find(std::string_view name) const;
     dectmaster_reg* find_handle(context_t handle) const;
-    const ip_addr& address() const { return address_; } // of the last one that registered
+    const ip_addr& address() const { return address_; } // of the last standby that registered
     void forget_address();
-    ip_addr alternate_master() const; // for radios; unspecified for none
+    ip_addr alternate_master() const; // for radios; unspecified if none
 
-    // After its confirm: the radios and the anonymous handsets go to it.
+    // After the registration is confirmed: sends the standby all radios and anonymous handsets.
     void admit(std::unique_ptr<dectmaster_reg> standby);
     void leave(dectmaster_reg& standby);
 
-    // ---- To all of them, and to the mirror, while this master acts
+    // ---- Updates for all standbys and the mirror, sent while this master acts
 
     enum class radio_change : uint8_t { update, removal };
     void radio_changed(const dectmaster_reg& radio, radio_change what);
     enum class handset_change : uint8_t { added, removed };
     void anonymous_handset(const dectendpoint& handset, handset_change what);
 
-    // ---- The list of radios, as it goes to a standby or a mirror and is taken there
+    // ---- The list of radios that standbys and the mirror copy
 
     std::vector<standby_radio> radio_list() const;
-    void take_radio(const standby_radio& message); // nothing while this master acts
+    // For a standby or mirror. Does nothing while this master acts.
+    void take_radio(const standby_radio& message);
 
     std::string document() const; // "standbys", for the mobility master
-    void closed(serial* object);  // has sent SERIAL_CLOSE
+    void closed(serial* object);  // the object has sent SERIAL_CLOSE
 
 private:
     void remember(const ip_addr& address);
@@ -56,7 +57,7 @@ private:
     std::vector<std::unique_ptr<dectmaster_reg>> standbys_;
     std::vector<std::unique_ptr<dectmaster_standby_info_timer>> transfers_;
     ip_addr address_;
-    std::string last_radio_; // of the list that comes in
+    std::string last_radio_; // of the list being received
 };
 
 } // namespace tarv_os

@@ -1,5 +1,5 @@
 // Calls to all handsets go to a tree of radios, which register at a gatekeeper of their own. The
-// master serves ten of them itself and sends others to the one with the fewest below it.
+// master serves ten of them itself, and redirects others to the one with the fewest below it.
 #pragma once
 
 #include "common/dect/master/radios/dectmaster_reg.h"
@@ -11,21 +11,22 @@ namespace tarv_os {
 struct master_context;
 class dectmaster_bc;
 
-// The master's link to it, which may be absent.
+// The master's link to that gatekeeper, which may not exist.
 class broadcast_gatekeeper {
 public:
     explicit broadcast_gatekeeper(master_context& master);
     ~broadcast_gatekeeper();
 
-    void update();   // the database's name or password has changed; makes it when it is wanted
+    // Call after a change of the database's name or password. Creates the gatekeeper if needed.
+    void update();
     void activate(); // the master has taken over
     void deactivate();
 
     std::vector<dectmaster_reg_if*> radios() const;            // in the order of registration
-    dectmaster_reg_if* find(context_t handle) const;           // null for none
+    dectmaster_reg_if* find(context_t handle) const;           // null if none
     dectmaster_reg_if* find_name(std::string_view name) const; // of the same radio
     std::string document() const;                              // "bc-regs"
-    void closed(serial* object);                               // has sent SERIAL_CLOSE
+    void closed(serial* object);                               // the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;

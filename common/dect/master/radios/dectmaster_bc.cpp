@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// ---- Life
+// ---- Construction
 
 dectmaster_bc::dectmaster_bc(master_context& master)
     : serial(master.self, "DECTMASTER-BC", 0), master_(master) {
@@ -65,8 +65,8 @@ void dectmaster_bc::close_when_released() {
 
 // ---- Requests
 
-// Only the radio in the master's own device is sent away already here: its own registration would
-// find the master every time.
+// Redirects the radio in the master's own device here already: after a redirected registration it
+// would find this master again every time.
 void dectmaster_bc::on_discovery(ras_event_discovery& e) {
     ras_event_discovery_reject refusal{.context = e.context};
     if (state_ != state::active || !dect_broadcast_name(e.alias))

@@ -9,7 +9,7 @@ namespace tarv_os {
 
 struct master_context;
 
-// A radio there, as a place to which calls go.
+// A radio registered there, as a destination for calls.
 class dectmaster_bc_reg final : public dectmaster_reg_if {
 public:
     MEM_CLASS(dectmaster_bc_reg, "dectmaster_bc_reg")
@@ -25,7 +25,7 @@ private:
     serial_ptr<signaling> stack_;
 };
 
-// Ends by SERIAL_CLOSE to the master when the stack has given up its signaling and its gatekeeper.
+// Sends SERIAL_CLOSE to the master when the stack has released its signaling and gatekeeper.
 class dectmaster_bc final : public serial {
 public:
     MEM_CLASS(dectmaster_bc, "dectmaster_bc")
@@ -33,7 +33,7 @@ public:
 
     void set_name(const std::string& name);
     void activate();
-    void deactivate(); // the radios have to leave
+    void deactivate(); // unregisters the radios
 
     using radios = std::vector<std::unique_ptr<dectmaster_bc_reg>>;
     const radios& all() const { return radios_; }

@@ -84,7 +84,7 @@ void dectmaster_reg::take_sync(const radio_sync& told) {
     take(known.alternate, sync_source(told.alternate));
 }
 
-// ---- As the administration shows it
+// ---- XML for the administration
 
 void dectmaster_reg::write_registration(xml_io& xml, xml_io::index element) const {
     xml.add_flag(element, "standby", kind_ == radio_kind::standby);

@@ -9,14 +9,14 @@
 
 namespace tarv_os {
 
-// Where a call towards handsets goes: a registration at the radios' gatekeeper, or at the one for
-// broadcast calls. Who needs it for long keeps its handle, and looks that up in the radio table.
+// The destination of a call towards handsets: a registration at the radios' gatekeeper, or at the
+// one for broadcast calls. Don't keep a pointer: keep the handle and look it up in the radio table.
 class dectmaster_reg_if {
 public:
     virtual const char* name() const = 0;
-    virtual context_t handle() const = 0; // in SIG_SETUP both ways and in vendor data
-    virtual signaling* stack() const = 0; // on which its calls are made
-    virtual void count_call() {}          // a SIG_SETUP goes to it
+    virtual context_t handle() const = 0; // in SIG_SETUP in both directions, and in vendor data
+    virtual signaling* stack() const = 0; // for calls to it
+    virtual void count_call() {}          // a SIG_SETUP is sent to it
 
 protected:
     ~dectmaster_reg_if() = default;
@@ -24,12 +24,12 @@ protected:
 
 enum class radio_kind : uint8_t {
     fixed,        // stored; kept when it unregisters
-    dynamic,      // brings its id along
+    dynamic,      // registers with its own id
     unconfigured, // waits for its first configuration
-    standby       // a standby master, which is in no tree, store or message
+    standby       // a standby master, which isn't in the radio table
 };
 
-// Owned by the radio table, whose operations change it, or by the standby masters.
+// Owned by the radio table, whose operations change it, or by standby_masters.
 class dectmaster_reg final : public dectmaster_reg_if {
 public:
     MEM_CLASS(dectmaster_reg, "dectmaster_reg")
@@ -42,7 +42,7 @@ public:
     std::string_view device_name() const; // "Lobby" in the product "ZB11:Lobby"
     void describe(std::string name, std::string id, text product);
 
-    // ---- Its registration here, which has a handle for as long as it lives
+    // ---- Its registration here, which has a handle while it lasts
 
     struct registration {
         ip_addr addr;
@@ -63,9 +63,9 @@ public:
         return kind_ == radio_kind::unconfigured && !configured_;
     }
 
-    // ---- Its state, of which it tells what has changed
+    // ---- Its reported state
 
-    bool take_status(const radio_status& told); // whether its info is another one
+    bool take_status(const radio_status& told); // true if its info has changed
     void set_region_code(text code) { status_.region_code = std::move(code); }
     const text& region_code() const { return status_.region_code; }
     void clear_statistics() { sync_alternate_count_ = sync_lost_count_ = 0; }

@@ -1,4 +1,4 @@
-// What the master tells its radios.
+// Messages from the master to its radios.
 #include "common/dect/master/context/master_context.h"
 #include "common/dect/master/peers/standby_link.h"
 #include "common/dect/master/peers/standby_masters.h"
@@ -36,7 +36,7 @@ void radio_table::send_to_all(const dect_message& message, const dectmaster_reg*
             deliver(*radio, written);
 }
 
-// ---- What a radio has to know
+// ---- Settings for radios
 
 static dect_directory_search directory_search(const master_options& o) {
     return {.server = o.search_server,
@@ -57,7 +57,7 @@ static text text_if_any(const text& value) {
     return value.empty() ? text() : value;
 }
 
-// The more radios there are, the slower each of them registers the next time.
+// The more radios there are, the longer each one waits before it registers after its next start.
 static uint32_t registration_delay(size_t radios) {
     return radios / 400 * 5;
 }

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-constexpr uint32_t small_device = 8; // only one of the two PBX types knows it
+constexpr uint32_t small_device = 8; // needs a ZUK PBX
 
 static std::string take_field(std::string_view& rest) {
     return std::string(str::take_until(rest, ":"));

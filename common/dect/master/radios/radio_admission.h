@@ -1,4 +1,4 @@
-// Whether a radio or a standby master may register, and why not.
+// Decides whether a radio or a standby master may register, with the reason for a refusal.
 #pragma once
 
 #include "common/dect/dect_registration.h"
@@ -6,13 +6,13 @@
 
 namespace tarv_os {
 
-// What the first alias of a request says: "RADIO:name:id:device-type" or "MASTER-STANDBY:name".
+// The first alias of a request: "RADIO:name:id:device-type" or "MASTER-STANDBY:name".
 struct radio_alias {
     enum class role : uint8_t { none, radio, standby, unknown };
 
     role who = role::none;
     std::string name;
-    std::optional<std::string> id; // such a radio comes and goes
+    std::optional<std::string> id; // only from dynamic radios
     uint32_t device_type = 0;
 
     static radio_alias read(const packet& aliases);
@@ -29,7 +29,7 @@ struct admission_case {
     bool brings_id = false;
     uint32_t device_type = 0;
 
-    // ---- What is known of it
+    // ---- The radio's record
     bool known = false;
     bool registered = false;
 

@@ -112,7 +112,7 @@ static std::string text_of(const alias_entry& alias) {
     return alias.type == alias_type::h323 ? str::ucs2_to_utf8(alias.name()) : alias.value;
 }
 
-// A radio learns its id in the form in which it told the one that it had.
+// Sends the radio its id as the same type of alias in which it sent its old id.
 static packet id_alias(const ras_event_registration& e, const std::string& id) {
     packet aliases;
     const auto told = second_alias(e);
@@ -201,7 +201,8 @@ void radio_gatekeeper::admit_radio(const ras_event_registration& e, const radio_
     master_.missing_radios.check_limit();
 }
 
-// It has its configuration by now. Or a stranger has taken its name.
+// Removes an unconfigured radio: it has its configuration now, or another device had taken its
+// name.
 void radio_gatekeeper::dismiss_unconfigured(const std::string& name) {
     dectmaster_reg* const waiting = master_.radios.find(name);
     if (!waiting || waiting->kind() != radio_kind::unconfigured)
@@ -213,7 +214,8 @@ void radio_gatekeeper::dismiss_unconfigured(const std::string& name) {
     master_.radios.leave(*waiting);
 }
 
-// Anybody can say that he is a radio. Who says it in many names makes room for the others.
+// These registrations are unauthenticated. A host that uses many names loses one of them to make
+// room for others.
 bool radio_gatekeeper::make_room_for_unconfigured() {
     const dectmaster_reg* const surplus = master_.radios.surplus_unconfigured();
     if (surplus)
@@ -221,7 +223,7 @@ bool radio_gatekeeper::make_room_for_unconfigured() {
     return surplus;
 }
 
-// With PARI the master gives out the ids; without it a radio has its own.
+// With PARI the master assigns the ids; without it a radio has its own.
 dectmaster_reg& radio_gatekeeper::take_record(const ras_event_registration& e,
                                               const radio_alias& alias) {
     dismiss_unconfigured(alias.name);

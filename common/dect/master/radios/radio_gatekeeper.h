@@ -1,5 +1,5 @@
-// The gatekeepers at which the radios and the standby masters register, and the signaling on which
-// their messages and calls travel.
+// The gatekeepers at which radios and standby masters register, and the signaling for their
+// messages and calls.
 #pragma once
 
 #include "common/dect/master/radios/radio_admission.h"
@@ -16,16 +16,17 @@ class radio_gatekeeper {
 public:
     explicit radio_gatekeeper(master_context& master) : master_(master) {}
 
-    // The database's settings came or changed: the gatekeeper appears, or gets its new name.
-    // Whether it has just appeared.
+    // Call when the database's settings were loaded or changed: creates or renames the gatekeeper.
+    // True if it was created.
     bool update_name();
-    // The one for radios without a configuration, "RADIOS-UNINIT"; `changed` is the mode or PARI.
+    // The gatekeeper "RADIOS-UNINIT" for radios without a configuration. `changed`: the mode or
+    // PARI has changed.
     void update_unconfigured(bool wanted, bool changed);
 
     bool running() const { return gatekeeper_.get(); }
     signaling* stack() const { return signaling_; } // null before it runs
-    void verify_all();                              // they all register again
-    void verify(const dectmaster_reg& radio);       // nothing when it isn't registered
+    void verify_all();                              // makes all radios register again
+    void verify(const dectmaster_reg& radio);       // does nothing if the radio isn't registered
 
     void gatekeeper_event(event& e);
     void unconfigured_event(event& e);

@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 constexpr size_t most_fixed_radios = 2100;
-constexpr uint32_t ticks_to_come = 9000; // three minutes
+constexpr uint32_t ticks_to_come = 9000; // time for radios to register: three minutes
 constexpr uint32_t ticks_after_start = 15000;
 
 radio_supervision::radio_supervision(master_context& master)
@@ -32,7 +32,7 @@ void radio_supervision::give_time() {
     check_later();
 }
 
-// Only a change of the role concerns those that haven't changed themselves.
+// Checks only the radios that have changed, or all of them after a change of the master's role.
 void radio_supervision::check() {
     if (waits_for_radios_)
         return;

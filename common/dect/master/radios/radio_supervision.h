@@ -1,4 +1,5 @@
-// Reports the radios that should be registered and aren't, and the limit of their number.
+// Raises alarms for radios that should be registered but aren't, and when their number reaches the
+// limit.
 #pragma once
 
 #include "common/dect/master/context/master_log.h"
@@ -17,15 +18,15 @@ class radio_supervision {
 public:
     explicit radio_supervision(master_context& master);
 
-    void changed(const dectmaster_reg& radio); // it came, left, or is known from now on
-    void forget(const dectmaster_reg& radio);  // it goes, or gets another name
+    void changed(const dectmaster_reg& radio); // it registered, unregistered or was added
+    void forget(const dectmaster_reg& radio);  // before it is deleted or renamed
 
-    void check();       // nothing while the radios are still given time to come
+    void check();       // does nothing while radios still have time to register
     void check_later(); // in three minutes, unless a check is due already
-    void give_time();   // they move here after a take-over
+    void give_time();   // after a takeover, when the radios move to this master
 
-    bool list_is_full() const;  // no more fixed radios
-    bool too_many_wait() const; // for a configuration: there would be no room for another
+    bool list_is_full() const;  // no room for more fixed radios
+    bool too_many_wait() const; // no room for another radio that waits for its configuration
     void check_limit();
     bool limit_reached() const { return limit_.raised(); }
 
@@ -35,9 +36,9 @@ private:
 
     master_context& master_;
     std::set<std::string> changed_; // names of radios, since the last check
-    bool was_acting_ = false;       // then
+    bool was_acting_ = false;       // at the last check
 
-    bool waits_for_radios_ = true;                // since the start, or a take-over
+    bool waits_for_radios_ = true;                // after the start or a takeover
     std::map<std::string, master_alarm> missing_; // by the name of the radio
     master_alarm limit_{0x30208};
     part_timer timer_;

@@ -17,7 +17,7 @@ static std::string cut_id(std::string_view id) {
     return str::copy_utf8(id, longest);
 }
 
-// "-1234" for "lobby-1234"; a name without such an end stands for itself.
+// "-1234" for "lobby-1234"; the whole name if it has no such end.
 static std::string device_in(std::string_view name) {
     const size_t dash = name.find('-');
     return str::to_lower(dash < name.size() - 1 ? name.substr(dash) : name);
@@ -29,7 +29,7 @@ static Found* value_at(const std::map<Key, Found*>& map, const Key& key) {
     return found == map.end() ? nullptr : found->second;
 }
 
-// ---- Finding
+// ---- Lookup
 
 dectmaster_reg* radio_table::find(std::string_view name) const {
     const auto found = radios_.find(name);
@@ -84,7 +84,7 @@ dectmaster_reg_if* radio_table::destination(context_t handle) const {
     return master_.broadcast.find(handle);
 }
 
-// ---- The store: a variable a radio, "id,product"
+// ---- The store: one variable per radio, "id,product"
 
 std::string radio_table::store() const {
     return std::string(master_.name) + "/RADIOS";
@@ -123,7 +123,7 @@ std::unique_ptr<dectmaster_reg> radio_table::extract(const dectmaster_reg& radio
     return std::move(radios_.extract(radio.name()).mapped());
 }
 
-// From the store and the other masters.
+// Removes the name from the store and from the other masters.
 void radio_table::forget_name(const dectmaster_reg& radio) {
     if (the_vars)
         the_vars->remove(store().c_str(), radio.name());

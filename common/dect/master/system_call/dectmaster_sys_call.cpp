@@ -57,7 +57,7 @@ void dectmaster_sys_call::dialled(const sig_event_info& info) {
     if (master_.role.deploying())
         return number_complete();
 
-    // The login may exchange the endpoint of this handset.
+    // A login may replace this handset's endpoint.
     switch (master_.users.keypad_login(caller_, number_)) {
     case dectusers_if::login_result::logged_in:
         return login_complete();
@@ -109,7 +109,7 @@ void dectmaster_sys_call::clear(tone which) {
                                      .signal = {static_cast<uint8_t>(which)}});
 }
 
-// ---- A login. Who began it with the recall key waits for the PBX to take the handset.
+// ---- Login, which after the recall key waits for the registration at the PBX
 
 void dectmaster_sys_call::login_complete() {
     if (!number_.digits().starts_with(recall_key))
@@ -132,7 +132,7 @@ void dectmaster_sys_call::login_failed() {
     master_.users.handsets().unassign_handset(ipei_);
 }
 
-// Only a user who shares phones can have logged in here.
+// Only hot-desk users can log in here.
 bool dectmaster_sys_call::offer_registration_up(const ras_event_registration_up& up) {
     if (!up.hot_desk)
         login_failed();
@@ -147,7 +147,7 @@ void dectmaster_sys_call::registration_down(const ras_event_registration_down&) 
     login_failed();
 }
 
-// ---- What one side says goes to the other
+// ---- Forwarding between the two sides
 
 void dectmaster_sys_call::serial_event(serial* sender, event& e) {
     const bool is_handset = e.context() == handset_side;

@@ -1,5 +1,5 @@
-// A call of a handset that has no user. The master collects what it dials, and connects it with the
-// emergency registration or with the test calls of a deployment.
+// A call of a handset without user. The master collects the dialled digits, and connects the
+// handset with the emergency registration or with the test calls of a deployment.
 #pragma once
 
 #include "common/dect/master/context/master_context.h"
@@ -9,8 +9,7 @@ namespace tarv_os {
 
 class dectmaster_reg;
 
-// It lives until both of its sides have released; then it asks the master by SERIAL_CLOSE to delete
-// it.
+// Lives until both sides have released, then asks the master by SERIAL_CLOSE to delete it.
 class dectmaster_sys_call final : public serial, public dectmaster_ep_monitor {
 public:
     MEM_CLASS(dectmaster_sys_call, "dectmaster_sys_call")
@@ -22,7 +21,7 @@ public:
     context_t radio() const { return radio_; } // its handle
 
 private:
-    // What the handset plays, in the values of Q.931 and the system's own.
+    // Tones for the handset: signal values of Q.931 and of this system.
     enum class tone : uint8_t {
         confirm = 5,
         awaits_login = 0x0b,
@@ -58,10 +57,10 @@ private:
     const context_t radio_;
     party_number caller_;
     party_number number_; // dialled so far
-    call_media offer_;    // of the handset, until the far end gets it
+    call_media offer_;    // the handset's, until it is sent to the far end
     call_end handset_{*this, handset_side};
     call_end far_{*this, far_side};
-    // Only while it dials do its keys mean anything to the master.
+    // Keys are evaluated only while the handset dials.
     enum class phase : uint8_t { dials, awaits_login, cleared };
     phase phase_ = phase::dials;
     bool ended_ = false;

@@ -25,7 +25,7 @@ public:
                sig_event_setup& setup);
     bool serves(const dectmaster_ep& caller) const;
     context_t radio_of(const dectmaster_ep& caller) const; // the handle; 0 without a call
-    void closed(serial* object);                           // has sent SERIAL_CLOSE
+    void closed(serial* object);                           // the object has sent SERIAL_CLOSE
 
 private:
     master_context& master_;

@@ -22,7 +22,7 @@ bool dectmaster_ep::take_trunk() {
     pbx_.use(in_use->endpoint->pbx());
     enter(ep_state::registered);
     offer_registration_up({.addr = in_use->addr});
-    return is_registered(); // an observer may have ended it
+    return is_registered(); // an observer may have unregistered it
 }
 
 void dectmaster_ep::registered_over_trunk() {
@@ -57,7 +57,7 @@ void dectmaster_ep::send_location_registration(signaling* over) {
         master_.pace.sent();
 }
 
-// ---- What the PBX says on a trunk
+// ---- Events from the PBX on a trunk
 
 void master_endpoints::trunk_event(dectmaster_ep& trunk, event& e) {
     if (e.is<sig_event_rel, sig_event_status>())
@@ -66,7 +66,7 @@ void master_endpoints::trunk_event(dectmaster_ep& trunk, event& e) {
         facility_received(trunk, *facility);
 }
 
-// To the trunk itself, or to the handset of the number that it names.
+// For the handset whose number is called, else for the trunk itself.
 void master_endpoints::facility_received(dectmaster_ep& trunk, const sig_event_facility& e) {
     dectmaster_ep* const to = e.cdpn.digit_count() ? find_number(e.cdpn.digits()) : &trunk;
     if (!to)

@@ -18,7 +18,7 @@ void registration_pace::start(signaling* only_on) {
     timer_.start(1);
 }
 
-// False behind the last handset.
+// False after the last handset.
 bool registration_pace::register_next() {
     const auto& all = master_.endpoints.all();
     for (auto at = all.upper_bound(last_); at != all.end(); ++at) {

@@ -1,4 +1,5 @@
-// In trunk mode all handsets register again after a change, one by one behind the emergency number.
+// In trunk mode, registers all handsets again after a change: first the emergency number, then one
+// handset after the other.
 #pragma once
 
 #include "common/os/part_timer.h"
@@ -15,7 +16,7 @@ class registration_pace {
 public:
     explicit registration_pace(master_context& master);
 
-    void start(signaling* only_on = nullptr); // all, or those on that trunk
+    void start(signaling* only_on = nullptr); // all handsets, or those on that trunk
     bool running() { return timer_.running(); }
 
     void sent() { ++in_progress_; }

@@ -9,7 +9,7 @@ namespace tarv_os {
 constexpr uint32_t answer_time = 150;
 constexpr uint32_t answer_time_when_failing = 500;
 
-// 0: missed answers decide.
+// 0: the number of missed answers decides.
 static uint32_t down_delay(const master_options& options) {
     return options.pbx_kind() == pbx_type::zuk ? options.status_inq_down_delay * ticks_per_second
                                                : 0;
@@ -23,7 +23,7 @@ dectmaster_status_monitor::dectmaster_status_monitor(master_context& master, run
     ask();
 }
 
-// Over a call when there is one, which then is known to stand.
+// Polls over a call if there is one, which also shows that the call still exists.
 void dectmaster_status_monitor::ask() {
     signaling* const trunk = trunk_.stack();
     if (trunk && !master_.calls.on_trunk(*trunk, sig_event_status_inq{}))

@@ -1,4 +1,4 @@
-// Asks a trunk for its status from time to time. Without answers it takes the trunk down.
+// Polls the status of a trunk, and takes the trunk down when answers are missing.
 #pragma once
 
 #include "common/os/memory.h"
@@ -24,7 +24,7 @@ private:
 
     master_context& master_;
     running_trunk& trunk_;
-    int missed_ = -2; // the first three are forgiven
+    int missed_ = -2; // two more answers may be missing at the start
     part_timer inquiry_;
     part_timer answer_;
     part_timer down_;

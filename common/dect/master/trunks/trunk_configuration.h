@@ -17,17 +17,17 @@ struct trunk_line {
     uint16_t gk_port = 0;
     bool primary = false;
     std::string description;
-    uint16_t number = 0; // under which its password is stored
+    uint16_t number = 0; // key of its stored password
     std::string password;
-    const running_trunk* trunk = nullptr; // that serves it, once the trunk table has one
+    const running_trunk* trunk = nullptr; // the trunk that runs this line, if there is one
 };
 
 std::vector<trunk_line> read_trunk_lines(std::string_view option); // with numbers and passwords
 
-// The first of every second number from `first` on that none of the lines has.
+// The lowest free number of first, first + 2, first + 4 and so on.
 uint16_t free_trunk_number(const std::vector<trunk_line>& lines, uint16_t first);
 
-// The passwords are kept in the store of variables; an empty one is none.
+// Keeps the password in a variable; an empty one removes it.
 void store_trunk_password(uint16_t number, const std::string& password);
 
 } // namespace tarv_os

@@ -19,7 +19,7 @@ sig_event_facility location_registration(const party_number& handset) {
     static_assert(maker_enterprise_number >= 1 << 7 && maker_enterprise_number < 1 << 14);
     constexpr uint8_t maker[] = {0x80 | maker_enterprise_number >> 7,
                                  maker_enterprise_number & 0x7f};
-    // Invoke 55 of the maker's operation 1.6.1, with an empty sequence.
+    // Invoke id 55, operation 1.6.1 of the maker, with an empty sequence.
     constexpr uint8_t invoke[] = {0x91,     0xa1, 0x11, 0x02, 0x01, 0x37, 0x06,
                                   0x0a,     0x2b, 0x06, 0x01, 0x04, 0x01, maker[0],
                                   maker[1], 0x01, 0x06, 0x01, 0x30, 0x00};
@@ -33,7 +33,7 @@ sig_event_facility trunk_status(bool in_use) {
 
 trunk_operation read_trunk_operation(const sig_event_facility& e) {
     static constexpr uint8_t status_inquiry[] = {0x91, 0x01};
-    // Invoke 55 of the message-waiting operation 0.4.0.745.1.3; the count follows.
+    // Invoke id 55, message-waiting operation 0.4.0.745.1.3; the count follows.
     static constexpr uint8_t messages_waiting[] = {
         0x91, 0xa1, 0x17, 0x02, 0x01, 0x37, 0x06, 0x06, 0x04, 0x00, 0x85, 0x69, 0x01,
         0x03, 0x30, 0x0a, 0xa2, 0x03, 0x0a, 0x01, 0x01, 0xa3, 0x03, 0x02, 0x01};

@@ -1,5 +1,5 @@
-// What the master and a PBX tell each other of handsets over a trunk: operations in a Facility
-// element of Q.931.
+// Operations for handsets that master and PBX exchange over a trunk, in a Facility element of
+// Q.931.
 #pragma once
 
 #include "common/voip/sig_event.h"
@@ -13,7 +13,7 @@ sig_event_facility trunk_status(bool in_use);
 
 struct trunk_operation {
     bool asks_for_status = false;
-    std::optional<uint8_t> messages; // that wait for a handset
+    std::optional<uint8_t> messages; // number of messages waiting for a handset
 };
 trunk_operation read_trunk_operation(const sig_event_facility& e);
 

@@ -88,7 +88,7 @@ bool trunk_table::apply_configuration() {
     if (in_use_ == trunk_use::redundant)
         use_redundant();
     else if (moved)
-        master_.pace.start(); // also for handsets that came before the trunks
+        master_.pace.start(); // also for handsets that were added before the trunks
     return !restart;
 }
 
@@ -97,7 +97,7 @@ void trunk_table::update_keys() {
         trunk.endpoint->update_key(trunk.password);
 }
 
-// ---- Those that run
+// ---- Running trunks
 
 const running_trunk* trunk_table::at(const signaling* stack) const {
     const auto found = std::ranges::find(trunks_, stack, &running_trunk::stack);
@@ -134,7 +134,7 @@ bool trunk_table::any_healthy(bool primary) const {
     });
 }
 
-// ---- Their states
+// ---- Trunk states
 
 void trunk_table::set_state(running_trunk& trunk, trunk_line_state state) {
     trunk.state = state;
@@ -180,7 +180,8 @@ void trunk_table::answer_received(const signaling* from) {
     trunk_up(*trunk);
 }
 
-// The stack also releases calls that it can't bring to the PBX, and those of a trunk that is down.
+// A release only counts as an answer on a healthy trunk: the stack itself also releases calls that
+// it can't deliver to the PBX.
 void trunk_table::call_released(const signaling* over, const cause_ie& cause) {
     const running_trunk* trunk = at(over);
     if (trunk && trunk->is_healthy() && cause.value() != cause_channel_unavailable)
@@ -195,7 +196,7 @@ void trunk_table::fail(running_trunk& trunk) {
     send_status(*trunk.endpoint);
 }
 
-// ---- What follows
+// ---- Effects of a changed state
 
 static std::string alarm_source(const master_context& master, const running_trunk& trunk) {
     return lib_string("%s: trunk %i", master.name, mem_stamp(trunk.endpoint.get()));
@@ -253,7 +254,7 @@ void trunk_table::trunk_up(running_trunk& trunk) {
     tell_observers();
 }
 
-// ---- The switch between them
+// ---- Switching between primary and redundant trunks
 
 bool trunk_table::may_switch_back() const {
     return in_use_ == trunk_use::redundant && master_.role.acting() && any_healthy(true);
@@ -282,7 +283,7 @@ void trunk_table::use_primary() {
 
 void trunk_table::use_redundant() {
     if (in_use_ == trunk_use::primary || !master_.options.prio_primary)
-        supervision_.stop(); // else another setting would put off the return for ever
+        supervision_.stop(); // else let it run: a new configuration mustn't postpone the return
     bool any = false;
     for (running_trunk& trunk : trunks_) {
         if (trunk.primary)

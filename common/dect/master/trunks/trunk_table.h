@@ -1,5 +1,5 @@
-// The registrations over which handsets are reached in trunk mode, their supervision, and the
-// switch between the primary and the redundant ones.
+// The trunks over which handsets are reached in trunk mode: their registrations, their supervision,
+// and the switch between primary and redundant ones.
 #pragma once
 
 #include "common/dect/master/handsets/dectmaster_ep.h"
@@ -22,14 +22,14 @@ struct running_trunk {
     std::unique_ptr<dectmaster_ep> endpoint;
     bool primary = false;
     trunk_line_state state = trunk_line_state::unknown;
-    std::unique_ptr<dectmaster_status_monitor> monitor; // null: it isn't supervised
+    std::unique_ptr<dectmaster_status_monitor> monitor; // null: not supervised
 
     signaling* stack() const { return endpoint->pbx().stack(); }
-    bool runs(const trunk_line& line) const; // that line, and no other
+    bool runs(const trunk_line& line) const; // true if it was made from this line
     bool is_healthy() const {
         return !monitor || (!monitor->is_failing() && state != trunk_line_state::down);
     }
-    void address(sig_event_setup& setup) const; // to its far end
+    void address(sig_event_setup& setup) const; // sets its far end as destination
 };
 
 class trunk_table {
@@ -41,29 +41,29 @@ public:
     // ---- The configuration
 
     void clear_configuration();                      // before a command line is read
-    void read_configuration(std::string_view value); // of its option
+    void read_configuration(std::string_view value); // value of the option "/trunks"
     const lines& configuration() const { return lines_; }
-    void set_password(uint16_t number, std::string password); // at once; then apply_configuration()
-    // False when only a restart applies it.
+    void set_password(uint16_t number, std::string password); // then call apply_configuration()
+    // False if the change needs a restart.
     bool apply_configuration();
-    void update_keys(); // the system's password, which goes before theirs, is another one
+    void update_keys(); // after a change of the system's password, which has priority over theirs
 
-    // ---- Those that run; null for none
+    // ---- Running trunks; lookups return null if there is none
 
     const std::deque<running_trunk>& all() const { return trunks_; }
-    const running_trunk* next_up(const signaling* after) const; // in use, around the list
-    const running_trunk* next_in_use();                         // each in turn
+    const running_trunk* next_up(const signaling* after) const; // active, wraps around at the end
+    const running_trunk* next_in_use();                         // active ones in turn
     const running_trunk* at(const signaling* stack) const;
 
     trunk_use in_use() const { return in_use_; }
     bool may_switch_back() const;
     void switch_to_primary();
-    void apply_states();                             // the master has begun or ceased to act
-    void send_status(const dectmaster_ep& to) const; // whether it is a trunk in use
+    void apply_states();                             // the master has started or stopped acting
+    void send_status(const dectmaster_ep& to) const; // tells the PBX whether it is in use
 
-    void answer_received(const signaling* from);                      // to a status inquiry
-    void call_released(const signaling* over, const cause_ie& cause); // which may be an answer too
-    void fail(running_trunk& trunk); // without answers; its monitor may end
+    void answer_received(const signaling* from);                      // after a status inquiry
+    void call_released(const signaling* over, const cause_ie& cause); // may count as an answer, too
+    void fail(running_trunk& trunk); // without answers; may delete its monitor
 
 private:
     void supervise(running_trunk& trunk);
@@ -78,10 +78,10 @@ private:
 
     master_context& master_;
     lines lines_;
-    std::deque<running_trunk> trunks_; // in the order of the lines, which know them
+    std::deque<running_trunk> trunks_; // in the order of lines_, which point to them
     const signaling* last_used_ = nullptr;
     trunk_use in_use_ = trunk_use::primary;
-    part_timer supervision_; // before the primary trunks are used again
+    part_timer supervision_; // delay before the return to the primary trunks
 };
 
 } // namespace tarv_os

@@ -1,14 +1,14 @@
-// The keys of a handset, as its calls report them.
+// Key presses that the calls of a handset report.
 #pragma once
 
 #include "common/voip/sig_event.h"
 
 namespace tarv_os {
 
-// Makes a dialled number the keypad, and drops a keypad with anything that is no key.
+// Turns a dialled number into a keypad, and drops a keypad with invalid characters.
 void normalise_keypad(sig_event_info& info);
 
-// The first key of a keypad as the tone that the handset hears; none without any.
+// The tone for the first key of a keypad; none if there is no key.
 event keypad_tone(const sig_event_info& info);
 
 } // namespace tarv_os

@@ -18,7 +18,7 @@ static packet channels_of_handset(serial& air_channel, const system_settings& se
 
 bool air_media::open(const system_settings& settings) {
     if (master_.exists() || slave_.exists())
-        return false; // those of an earlier try haven't closed yet
+        return false; // channels of an earlier try haven't closed yet
     master_.open(forwarder_kind::master, "FWD-MASTER");
     slave_.open(forwarder_kind::slave, "FWD-SLAVE");
     if (!master_.exists() || !slave_.exists() ||

@@ -7,26 +7,27 @@
 
 namespace tarv_os {
 
-// The air call's channel, behind it a slave of the forwarder, and the forwarder's master, with
-// which the master legs exchange media. Radios to which the handset moves get slaves of their own.
+// The air call's channel leads to a slave channel of the media forwarder, and that to the
+// forwarder's master channel, which exchanges media with the legs to the masters. Radios to which
+// the handset moves get slaves of their own.
 class air_media {
 public:
     air_media(serial& leg, call_end& air) : leg_(leg), air_(air), master_(leg), slave_(leg) {}
 
-    bool open(const system_settings& settings); // false: one of the channels is not to be had
+    bool open(const system_settings& settings); // false if a channel is unavailable
     bool is_open() const { return master_.usable(); }
     bool has_air_channel() const { return air_.channel(); }
 
     bool has(const serial* channel) const;
-    // From one of its channels. Gives back what is for the master leg.
+    // Handles an event from one of its channels. Returns what the master leg must get.
     event take(serial* channel, event e);
 
     void to_handset(event e) { air_.send_to_channel(std::move(e)); }
     void to_master_side(event e) { master_.send(std::move(e)); }
     const forwarder_channel& master() const { return master_; }
 
-    void leave_air(); // the air call is gone, and its channel with it
-    bool finish();    // without air channel and other radios; true when all channels are gone
+    void leave_air(); // after the air call and its channel have gone
+    bool finish();    // without air channel and other radios; true when all channels have closed
 
     const packet& channels() const { return channels_; } // what the handset can receive
     const coder_config& coder() const { return coder_; } // in use

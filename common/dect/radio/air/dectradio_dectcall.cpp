@@ -14,7 +14,7 @@ constexpr enum_words<air_state> air_state_names{
     "Call-proc-sent", "Alerting",   "Ringing",        "Connected",      "Disc-sent",
     "Disc-received",  "Released"};
 
-// When an event may go to the handset, and where the leg is then.
+// The states in which an event may go to the handset, and the state that follows.
 struct air_step {
     const event_type* type;
     std::initializer_list<air_state> from;
@@ -91,8 +91,8 @@ private:
     incoming_handovers handovers_;
     air_state state_ = init;
     bool was_connected_ = false;
-    bool ended_ = false; // its call knows it
-    cause_ie cause_;     // with which the handset has released
+    bool ended_ = false; // its call has been notified
+    cause_ie cause_;     // of the handset's release
 };
 
 dectradio_dectcall::dectradio_dectcall(radio_context& radio, air_leg_owner& owner,
@@ -167,7 +167,7 @@ void dectradio_dectcall::from_handset(event e) {
 
     if (auto* setup = e.as<sig_event_setup>()) {
         setup->clear_addresses();
-        setup->reference = 0; // of the handset at the air side, which means nothing to a master
+        setup->reference = 0; // only valid on the air side
         setup->media.channels = media_.channels();
     } else if (auto* info = e.as<sig_event_info>()) {
         normalise_keypad(*info);
@@ -178,7 +178,7 @@ void dectradio_dectcall::from_handset(event e) {
         if (!on_conn(*conn))
             return;
     } else if (e.is<sig_event_disc>() && handovers_.any()) {
-        return air_.send(sig_event_disc{}); // it has left for another radio, or is about to
+        return air_.send(sig_event_disc{}); // the call goes on at another radio
     } else if (const auto* rel = e.as<sig_event_rel>()) {
         return on_rel(*rel);
     } else if (e.is<sig_event_facility>()) {
@@ -199,7 +199,7 @@ bool dectradio_dectcall::on_alert(sig_event_alert& alert) {
 bool dectradio_dectcall::on_conn(sig_event_conn& conn) {
     if (!media_.has_air_channel() && !media_.open(radio_.users.settings()))
         return false;
-    // The master has the description since the handset rang.
+    // The master has had the media description since the handset rang.
     const bool known = state_ == ringing || conn.media.channels;
     conn.media = known ? call_media()
                        : call_media{.channels = media_.channels(),
@@ -221,7 +221,7 @@ void dectradio_dectcall::on_rel(const sig_event_rel& rel) {
     handovers_.air_call_released();
 }
 
-// ---- From where the handset is now: here or at another radio
+// ---- From the radio that has the handset now
 
 void dectradio_dectcall::from_radio(dectradio_handover_in& leg, event e,
                                     std::vector<event> facilities) {
@@ -346,7 +346,7 @@ void dectradio_dectcall::send_facility(event facility) {
         air_.send(sig_event_facility{.facilities = air_.encode(event_list(std::move(facility)))});
 }
 
-// ---- The end
+// ---- Release
 
 void dectradio_dectcall::end_check() {
     if (!air_.get_call() && !handovers_.any())

@@ -25,7 +25,7 @@ dectradio_fty_call::dectradio_fty_call(radio_context& radio, dectradio_reg_if& r
     if (direction == call_direction::to_handset) {
         take_setup(std::move(setup));
     } else {
-        setup.reference = 0; // of the handset at the air side
+        setup.reference = 0; // only valid on the air side
         from_handset(std::move(setup));
     }
 }

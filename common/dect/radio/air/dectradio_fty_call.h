@@ -10,8 +10,8 @@ class dectradio_fty_call final : public dectradio_reg_call {
 public:
     MEM_CLASS_DESCRIBED(dectradio_fty_call, "dectradio_fty_call", describe)
 
-    // `entity` belongs to the side of the setup, and has read it. The call of a handset is taken by
-    // the air side's listener, that of a master by the registration's.
+    // `entity` belongs to the side that sent the setup, and has decoded it. The air side's listener
+    // accepts a handset's call, the registration's listener that of a master.
     dectradio_fty_call(radio_context& radio, dectradio_reg_if& registration, std::string ipei,
                        call_direction direction, std::unique_ptr<facility_entity> entity,
                        sig_event_setup setup);

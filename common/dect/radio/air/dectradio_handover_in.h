@@ -1,4 +1,4 @@
-// A handset's call that another radio takes over: the leg to there.
+// The leg to another radio that takes over a handset's call.
 #pragma once
 
 #include "common/dect/radio/air/forwarder_channel.h"
@@ -9,38 +9,38 @@ namespace tarv_os {
 class air_media;
 class dectradio_handover_in;
 
-// The leg towards the handset, whose call it is.
+// The leg towards the handset, which owns those to other radios.
 class handover_in_owner {
 public:
-    // SIG_REL is the last one; the leg still has a channel to close then.
+    // SIG_REL is the last event. The leg may still have to close its channel then.
     virtual void from_radio(dectradio_handover_in& leg, event e, std::vector<event> facilities) = 0;
     virtual void handover_fault(log_event_error fault) = 0;
-    virtual void handover_closed(dectradio_handover_in& leg) = 0; // retires it
+    virtual void handover_closed(dectradio_handover_in& leg) = 0; // the owner retires the leg
 
 protected:
     ~handover_in_owner() = default;
 };
 
-// The other radio hears what the handset would, and gets its media from the same forwarder.
+// The other radio gets what the handset would get, with media from the same forwarder.
 class dectradio_handover_in final : public dectradio_reg_call, public retirable {
 public:
     MEM_CLASS_DESCRIBED(dectradio_handover_in, "dectradio_ho_in", describe)
 
-    // Without owner the radio owns it, until it sends SERIAL_CLOSE.
+    // Without `owner` it belongs to the radio, until it sends SERIAL_CLOSE.
     dectradio_handover_in(radio_context& radio, dectradio_reg_if& registration,
                           handover_in_owner* owner, std::string_view ipei,
                           std::unique_ptr<facility_entity> entity, const ip_addr& from);
 
-    bool open_media(const air_media& of_handset); // false without channels for it
-    void activate_media();                        // instead of the handset's own
+    bool open_media(const air_media& of_handset); // false if a channel is unavailable
+    void activate_media();                        // in place of the handset's own media
 
     void say(event e, std::vector<event> facilities = {});
     void say_facility(event facility);
     void tell_channels(call_media media);
 
-    void ask(event handover); // whether the handset moves on
+    void ask(event handover); // asks whether the handset is moving on
     bool result_pending() const { return result_pending_; }
-    bool take_result() { return std::exchange(result_pending_, false); } // false: none was due
+    bool take_result() { return std::exchange(result_pending_, false); } // false if none was due
     void handset_arrived() { completed_ = true; }                        // at that radio
     bool is_completed() const { return completed_; }
 
@@ -59,14 +59,14 @@ private:
     const std::string ipei_;
     const ip_addr from_;
     forwarder_channel slave_;
-    uint32_t other_ref_ = 0; // of the call's channel, in an unpause
+    uint32_t other_ref_ = 0; // of the call's channel, during an unpause
     bool result_pending_ = false;
     bool answers_with_channels_ = false; // the handset has answered at that radio
     bool completed_ = false;
 };
 
-// For a handset that has no call here: refuses the request of the other radio. The radio owns the
-// leg, until it sends SERIAL_CLOSE.
+// Refuses another radio's request for the call of a handset that has none here. The radio owns the
+// leg until it sends SERIAL_CLOSE.
 std::unique_ptr<dectradio_handover_in>
 refuse_handover(radio_context& radio, dectradio_reg_if& registration, std::string_view ipei,
                 std::unique_ptr<facility_entity> entity, sig_event_setup setup);

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// What has been said, in the bits of dectradio_handover_out::progress_.
+// The bits of dectradio_handover_out::progress_ for each event.
 struct handover_progress_bits {
     const event_type* type;
     uint32_t from_handset;
@@ -167,7 +167,7 @@ bool dectradio_handover_out::master_hears(event& e) {
     return true;
 }
 
-// ---- From the radio that holds the call, by way of the master
+// ---- From the radio that has the call, through the master
 
 bool dectradio_handover_out::handset_hears(event& e) {
     if (auto* alert = e.as<sig_event_alert>()) {

@@ -9,14 +9,14 @@ namespace tarv_os {
 
 class dectradio_call;
 
-// Connects the handset's new call with the radio that holds the old one, by way of the master. The
-// radio owns it, until it sends SERIAL_CLOSE.
+// Connects the handset's new call through the master with the radio that has the old one. The radio
+// owns it until it sends SERIAL_CLOSE.
 class dectradio_handover_out final : public serial {
 public:
     MEM_CLASS_DESCRIBED(dectradio_handover_out, "dectradio_ho_out", describe)
 
-    // `entity` has read the handset's setup and found `handover` there. Null when there are no
-    // media for the call, which has then been refused.
+    // `entity` has decoded the handset's setup and found `handover` there. Null if the call was
+    // refused because there are no media channels.
     static std::unique_ptr<dectradio_handover_out>
     create(radio_context& radio, dectradio_reg_if& registration, std::string_view ipei,
            std::unique_ptr<facility_entity> entity, sig_event_setup setup, event handover);
@@ -24,7 +24,8 @@ public:
     const std::string& ipei() const { return ipei_; }
     void write_xml(xml_body_node parent) const; // the element "call"
 
-    // The call at this radio that waits for the end of this one. Who deletes the leg tells it.
+    // A call at this radio that waits for the end of this handover. It must be notified when the
+    // handover is deleted.
     serial_ptr<dectradio_call> waiting_call;
 
 private:
@@ -38,8 +39,8 @@ private:
     void report_fault(log_event_error fault) const;
     void from_channel(call_end& own, call_end& other, event e);
     void from_call(call_end& own, call_end& other, event e);
-    bool master_hears(event& e);  // whether it passes
-    bool handset_hears(event& e); // the same
+    bool master_hears(event& e);  // true: pass the event on to the master
+    bool handset_hears(event& e); // true: pass the event on to the handset
     void play(const sig_event_info& info);
 
     radio_context& radio_;
@@ -50,10 +51,10 @@ private:
     call_report report_;
     call_end air_;
     call_end master_;
-    uint32_t progress_ = 0x100; // what each side has said, for who reads dumps
+    uint32_t progress_ = 0x100; // events of both sides, for debug dumps
     uint16_t coder_ = 0;
     bool connected_ = false; // the handset has answered here, and the old radio knows it
-    bool accepted_ = false;  // the handset has talked of the handover
+    bool accepted_ = false;  // the handset has sent a facility about the handover
 };
 
 } // namespace tarv_os

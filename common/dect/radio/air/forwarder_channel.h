@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// What the master is given, its active slave sends, and the other way round.
+// The active slave sends what its master channel receives, and the other way round.
 namespace forwarder_kind {
 constexpr int master = 14, slave = 15, handover_slave = 8;
 }
@@ -16,9 +16,9 @@ public:
     forwarder_channel(const forwarder_channel&) = delete;
     ~forwarder_channel() { close(); }
 
-    bool open(int kind, const char* name); // false when there is none to be had
+    bool open(int kind, const char* name); // false if unavailable
     void attach_to(const forwarder_channel& master);
-    void send(event e); // nothing when it isn't usable
+    void send(event e); // does nothing if the channel isn't usable
     void disconnect();  // it answers with PH-DEACTIVATE, which asks for close()
     void close();
 

@@ -75,7 +75,7 @@ call_media incoming_handovers::heard_media() const {
             .channel = -1};
 }
 
-// The new radio brings its handset to where the call stands.
+// Brings the new radio to the present state of the call.
 void incoming_handovers::hand_over(dectradio_handover_in& to, event result) {
     constexpr uint8_t no_signal = 0x3f, ringing_signal = 0x40;
     call_media media = heard_media();
@@ -130,7 +130,7 @@ void incoming_handovers::complete(dectradio_handover_in& leg, const event& compl
     case air_state::connected:
         leg.activate_media();
         break;
-    case air_state::ringing: // it is activated when the handset answers
+    case air_state::ringing: // media follow when the handset answers
     case air_state::init:
     case air_state::setup_sent:
     case air_state::setup_ack_received:
@@ -141,7 +141,7 @@ void incoming_handovers::complete(dectradio_handover_in& leg, const event& compl
     }
 }
 
-// ---- Whoever was asked may go without an answer
+// ---- Legs that end without an answer
 
 void incoming_handovers::nobody_answers() {
     if (new_leg_ && !pending())
@@ -174,7 +174,7 @@ void incoming_handovers::leg_closed(dectradio_handover_in& leg) {
     closing_.erase(found);
 }
 
-// ---- What the handset hears
+// ---- Events for the handset
 
 void incoming_handovers::say(const event& e, const packet_list& facilities) {
     for (const auto& leg : legs_)

@@ -1,4 +1,4 @@
-// The other radios that have taken a handset's call over, or are about to.
+// Other radios that have taken over a handset's call, or are about to.
 #pragma once
 
 #include "common/dect/radio/air/air_media.h"
@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// The handset tells where it is: at its air call here, or at the radio to which it moved last. All
-// of them are asked whether it moves on, and the new radio gets the call when one of them agrees.
+// When a new radio asks for the call, the handset must confirm that it moves. It is asked over its
+// air call here and at all radios to which it has moved; the first answer decides.
 class incoming_handovers {
 public:
     struct surroundings {
@@ -29,12 +29,12 @@ public:
     size_t count() const { return legs_.size(); }
     bool all_closed() const { return legs_.empty() && closing_.empty(); }
 
-    // What the handset hears, for where it is now.
+    // Events for the handset, sent to the other radios.
     void say(const event& e, const packet_list& facilities = {});
     void say_facility(const event& facility);
-    void tell_channels(); // the master has described the media anew
+    void tell_channels(); // the master has sent a new media description
 
-    // From the air call, or from a leg.
+    // `from` is null for the air call.
     void facilities_came(dectradio_handover_in* from, const std::vector<event>& facilities);
     void air_call_released();
     void leg_released(dectradio_handover_in& leg);
@@ -43,19 +43,19 @@ public:
     void write_xml(xml_body_node dect) const;
 
 private:
-    bool pending() const; // somebody has been asked
+    bool pending() const; // a request for confirmation is open
     bool answered(dectradio_handover_in* from);
     void nobody_answers();
     void result_came(const fty_event_tarvelonics_handover_result& result);
-    call_media heard_media() const; // of the master
+    call_media heard_media() const; // description from the master
     void hand_over(dectradio_handover_in& to, event result);
     void complete(dectradio_handover_in& leg, const event& completion);
 
     surroundings at_;
-    std::vector<std::unique_ptr<dectradio_handover_in>> legs_;    // the oldest first
-    std::vector<std::unique_ptr<dectradio_handover_in>> closing_; // without call
-    dectradio_handover_in* new_leg_ = nullptr;                    // waits for an answer
-    bool handset_asked_ = false;                                  // at its air call
+    std::vector<std::unique_ptr<dectradio_handover_in>> legs_;    // oldest first
+    std::vector<std::unique_ptr<dectradio_handover_in>> closing_; // their calls have ended
+    dectradio_handover_in* new_leg_ = nullptr; // the new radio, which waits for an answer
+    bool handset_asked_ = false;               // over its air call
 };
 
 } // namespace tarv_os

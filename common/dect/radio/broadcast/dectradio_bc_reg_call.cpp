@@ -28,7 +28,7 @@ void dectradio_bc_reg_call::to_child(event e) {
     if (released_)
         return;
     released_ = e.is<sig_event_rel>();
-    if (!end_.get_call()) // nobody else will answer
+    if (!end_.get_call()) // without a call no release would come
         return send(*this, sig_event_rel{.cause = cause_ie::of(cause_destination_out_of_order)});
     if (auto* setup = e.as<sig_event_setup>())
         prepare(*setup);

@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class forked_call;
 
-// Owned by the call that it is a copy of, which hears its events; SIG_REL is the last one.
+// Owned by the original call, which gets its events. SIG_REL is the last one.
 class dectradio_bc_reg_call final : public serial, public retirable {
 public:
     MEM_CLASS(dectradio_bc_reg_call, "dectradio_bc_reg_call")

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// ---- Life
+// ---- Construction
 
 dectradio_master_bc_reg::dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& beside,
                                                  place at)
@@ -77,7 +77,7 @@ void dectradio_master_bc_reg::serial_event(serial* sender, event& e) {
 }
 
 void dectradio_master_bc_reg::on_up(ras_event_registration_up& e, serial*) {
-    if (state_ == state::started) // else it comes late, and the stack has been told to end it
+    if (state_ == state::started) // otherwise it comes late: the stack has been told to stop
         above_.came_up(e);
 }
 
@@ -101,9 +101,10 @@ void dectradio_master_bc_reg::on_leg_ended(serial_event_close& e, serial*) {
     std::erase_if(legs_, [&](const auto& leg) { return leg.get() == e.closing; });
 }
 
-// ---- The radios below. They find their way to the master through this one, so it takes none while
-// it has no way itself, or when that only leads to the master in its own device.
+// ---- The radios below
 
+// They reach the master through this radio. So it accepts none while it isn't registered itself, or
+// if its master is in its own device.
 bool dectradio_master_bc_reg::takes_radios() const {
     return above_.registered() && (!ip_addr_is_loopback(above_.address()) || is_test());
 }

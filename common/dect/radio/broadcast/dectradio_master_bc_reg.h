@@ -10,31 +10,32 @@
 
 namespace tarv_os {
 
-// One of them, below this one.
+// A radio below this one.
 struct dectradio_bc_reg final : broadcast_child {
     MEM_CLASS(dectradio_bc_reg, "dectradio_bc_reg")
     using broadcast_child::broadcast_child;
 };
 
-// Registers at a master for broadcast calls, beside the ordinary registration there, and takes up
-// to ten other radios, to which it passes these calls on.
+// Registers at a master for broadcast calls, in addition to the ordinary registration there.
+// Accepts up to ten other radios and passes these calls on to them.
 class dectradio_master_bc_reg final : public serial, public dectradio_reg_if {
 public:
     MEM_CLASS(dectradio_master_bc_reg, "dectradio_master_bc_reg")
 
     struct place {
         dect_registrar_place master;
-        uint16_t radios_port = 0; // of this radio, for those below it
-        uint16_t master_port = 0; // for who is above it
+        uint16_t radios_port = 0; // for the registrations of radios below
+        uint16_t master_port = 0; // for its own registration
         uint32_t test_index = 0;  // of a registration for load tests
-        // A call from above, with the registration on which it has come: this one.
+        // Called for each call from above, with this registration.
         std::function<void(dectradio_reg_if&, sig_event_setup)> on_call;
     };
-    // The ordinary registration outlives it, and lends it its reference, settings and uses.
+    // The ordinary registration `beside` outlives this one, which uses its reference, settings and
+    // use count.
     dectradio_master_bc_reg(radio_context& radio, dectradio_reg_if& beside, place at);
     ~dectradio_master_bc_reg() override;
 
-    void registration_up(); // the ordinary one
+    void registration_up(); // for the ordinary registration
     void registration_down();
 
     const ip_addr& address() const { return above_.address(); } // unspecified without a master
@@ -78,7 +79,7 @@ private:
     const place at_;
     dectradio_reg_if& beside_;
     master_link above_;
-    std::optional<master_link> below_; // a signaling of its own for the calls to the radios
+    std::optional<master_link> below_; // separate signaling for the calls to the radios
     serial_ref gatekeeper_;
     serial_ptr<call> listener_;
     state state_ = state::created;
@@ -87,7 +88,7 @@ private:
     context_t last_child_ = 0;
     uint32_t reported_total_ = 0;
     uint32_t in_calls_ = 0;
-    std::vector<std::unique_ptr<serial>> legs_; // which their radio calls have left
+    std::vector<std::unique_ptr<serial>> legs_; // legs whose radio calls have ended
 };
 
 } // namespace tarv_os

@@ -1,5 +1,5 @@
-// The calls of a handset without user. It dials "*", the id of a master, "*" and a number, or only
-// a number at the master that it knows.
+// Calls of a handset without user. It dials "*", the id of a master, "*" and a number, or only a
+// number at the master that it knows.
 #pragma once
 
 #include "common/os/part_timer.h"
@@ -16,8 +16,8 @@ public:
     explicit anonymous_dialling(radio_call_parts& parts);
 
     void begin(sig_event_setup setup, std::vector<event> facilities);
-    void dial(const sig_event_info& keys); // nothing unless the handset is dialling
-    void stop() { retry_.stop(); }         // asking for the master
+    void dial(const sig_event_info& keys); // does nothing unless the handset is dialling
+    void stop() { retry_.stop(); }         // stops asking for the master
 
 private:
     void read_master_id();

@@ -79,7 +79,7 @@ bool call_clearing::other_disconnected(radio_master_leg& leg, leg_place place,
             parts_.handset.show_state(&leg);
     }
 
-    // The last one that the handset has heard of takes the handset with it.
+    // The end of the last call that the handset knows of also ends the handset's call.
     const radio_master_leg* const active = parts_.legs.active();
     const size_t known = parts_.legs.count(leg_place::waiting) +
                          parts_.legs.count(leg_place::held) + parts_.legs.count(leg_place::joined);

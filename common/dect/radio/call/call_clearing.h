@@ -1,4 +1,4 @@
-// The masters hang up.
+// Handles calls that a master disconnects or releases.
 #pragma once
 
 #include "common/dect/radio/call/clearing_rules.h"
@@ -13,13 +13,13 @@ class call_clearing {
 public:
     explicit call_clearing(radio_call_parts& parts);
 
-    // True when the handset's call ends with it, and the handset gets the event.
+    // True if this ends the handset's call, too. The handset then gets the event.
     bool disconnected(radio_master_leg& leg, sig_event_disc& disc);
-    bool released(radio_master_leg& leg, sig_event_rel& rel); // which has left the call then
+    bool released(radio_master_leg& leg, sig_event_rel& rel); // also removes the leg
 
-    // The handset hears the tone only as long as nobody waits for it.
+    // Another call waits: shortens the busy tone.
     void somebody_waits();
-    void begin_anew(); // with another call for the handset
+    void begin_anew(); // before another call for the handset
     void stop() { timer_.stop(); }
     bool is_running() { return timer_.running(); }
 
@@ -34,7 +34,7 @@ private:
     void release_in(uint32_t ticks);
 
     radio_call_parts& parts_;
-    uint32_t delay_ = 0; // with which the timer was started last
+    uint32_t delay_ = 0; // of the last start of the timer
     part_timer timer_;
 };
 

@@ -57,7 +57,7 @@ void dectradio_call::air_setup(sig_event_setup setup, std::unique_ptr<facility_e
     parts_->handset.leg()->take_setup(std::move(setup));
 }
 
-// Where a master's call begins for a handset that does this.
+// The place in which a master's call begins, depending on the handset's state.
 static leg_place place_beside(air_state handset) {
     switch (handset) {
     case air_state::setup_received:
@@ -223,7 +223,7 @@ uint8_t dectradio_call::signal() const {
 void dectradio_call::media_from_air(event e) {
     if (radio_master_leg* const leg = media_leg())
         leg->media().send_channel_event(std::move(e));
-    else if (e.is<channel_event_media_initialized>()) // who offers his media waits for an answer
+    else if (e.is<channel_event_media_initialized>()) // an offer must get an answer
         parts_->handset.leg()->to_media(channel_event_media_reject{});
 }
 
@@ -234,7 +234,8 @@ void dectradio_call::media_from_master(radio_master_leg& leg, event e) {
         leg.media().send_channel_event(channel_event_media_reject{});
 }
 
-// The party of a transfer whose other call went without a result would wait for ever.
+// Releases transferred legs that would wait forever, since the other call of the transfer ended
+// without a result.
 static void release_forgotten(radio_call_parts& parts) {
     const std::vector<radio_master_leg*> joined = parts.legs.all(leg_place::joined);
     const auto is_idle = [](const radio_master_leg* leg) {

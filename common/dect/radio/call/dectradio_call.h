@@ -1,4 +1,4 @@
-// What one handset does at a radio: its leg over the air and all its calls at the masters.
+// One handset at a radio: its leg over the air and all its calls at the masters.
 #pragma once
 
 #include "common/dect/display/dectdisplay_if.h"
@@ -11,47 +11,47 @@ namespace tarv_os {
 
 struct radio_call_parts;
 
-// Owned by the radio, which deletes it at its SERIAL_CLOSE. It ends by itself when the last of its
-// legs has gone.
+// Owned by the radio, which deletes it at its SERIAL_CLOSE. Ends automatically when its last leg
+// has gone.
 class dectradio_call final : public radio_call {
 public:
     MEM_CLASS_DESCRIBED(dectradio_call, "dectradio_call", describe)
 
-    // Who is at this end. A broadcast is for all handsets, which have the IPEI "*" together.
+    // The handset of this call. The IPEI "*" in a broadcast means all handsets.
     struct handset {
         std::string ipei;
         displaying_handset display;
         bool dials_anonymously = false; // it has no user, and dials the master's id first
     };
-    // The handset's own calls go to that registration.
+    // The handset's own calls go to `registration`.
     dectradio_call(radio_context& radio, dectradio_reg_if& registration, handset who);
     ~dectradio_call() override;
 
-    // ---- For the radio, which finds the call that something belongs to
+    // ---- For the radio, which finds the call for each event
 
-    // The handset calls.
+    // The handset makes a call.
     void air_setup(sig_event_setup setup, std::unique_ptr<facility_entity> entity);
 
-    // A master calls the handset. A call that is `postponed` waits until the handset has answered
-    // or has moved here from another radio.
+    // A master calls the handset. A postponed call waits until the handset has answered or has
+    // moved here from another radio.
     enum class turn : uint8_t { now, postponed };
     void offer(dectradio_reg_if& registration, sig_event_setup setup,
                std::unique_ptr<facility_entity> entity, turn when);
 
-    // A master's call that goes on in the place of the one that had got the transfer identity.
-    // False, with everything left to the caller, when none of the legs has it.
+    // A master's call replaces the leg with this transfer identity. False if no leg has it: the
+    // arguments are then untouched.
     bool replace(dectradio_reg_if& registration, sig_event_setup& setup,
                  std::unique_ptr<facility_entity>& entity, std::string_view identity);
     bool has_identity(std::string_view identity) const;
 
-    // Another radio takes the handset over. False, with everything left to the caller, when there
-    // is no call that could move.
+    // Another radio takes over the handset. False if there is no call that can move: the arguments
+    // are then untouched.
     bool handover_request(dectradio_reg_if& registration, sig_event_setup& setup,
                           std::unique_ptr<facility_entity>& entity, const event& handover);
 
-    // The leg with which the handset has moved here; at most one. When it ends, postponed calls
-    // reach the handset.
-    bool attach_handover_out(serial& leg); // false when there is one
+    // The handover with which the handset has moved here; at most one. When it ends, postponed
+    // calls reach the handset.
+    bool attach_handover_out(serial& leg); // false if there is one already
     void detach_handover_out(const serial& leg);
 
     void stop_anonymous_retry(); // the handset has been removed
@@ -59,7 +59,7 @@ public:
     bool has_air_leg() const;
     bool has_air_connection() const; // the handset is at this radio
     bool has_postponed_legs() const;
-    bool has_ended() const { return has_ended_; } // and waits to be deleted: it takes no more calls
+    bool has_ended() const { return has_ended_; } // it takes no more calls and waits to be deleted
 
     void write_xml(xml_body_node calls) const; // an element "call"
 
@@ -88,7 +88,7 @@ private:
     void on_rel(const sig_event_rel& rel);
     void to_active(event e, std::vector<event> facilities);
 
-    void follow(radio_master_leg& leg, event& e); // a call that goes on
+    void follow(radio_master_leg& leg, event& e); // an event that doesn't end the call
     void follow_conn(radio_master_leg& leg, sig_event_conn& conn);
     void end_check();
 

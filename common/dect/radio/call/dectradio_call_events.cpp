@@ -1,4 +1,4 @@
-// What handset and masters say to a handset's call.
+// Events from the handset and from the masters.
 #include "common/dect/radio/call/radio_call_parts.h"
 
 namespace tarv_os {
@@ -20,7 +20,7 @@ void dectradio_call::from_air(event e, std::vector<event> facilities) {
         const bool answers = e.is<sig_event_alert, sig_event_conn>();
         if (answers)
             parts_->calls.take_postponed();
-        // A master may have had the call that the handset was offered replaced by one of its own.
+        // A master may have replaced the offered call by an outgoing one, which takes no answer.
         const radio_master_leg* const active = parts_->legs.active();
         if (!answers || !active || active->direction() == call_direction::to_handset)
             to_active(std::move(e), std::move(facilities));
@@ -87,7 +87,7 @@ void dectradio_call::on_rel(const sig_event_rel& rel) {
     if (radio_master_leg* const waiting = legs.oldest(leg_place::waiting))
         parts_->calls.release(*waiting, cause_ie::of(cause_answered_elsewhere));
     for (radio_master_leg* const leg : legs.all(leg_place::joined))
-        if (leg->state() == master_leg_state::disc_in) // it was left to the handset
+        if (leg->state() == master_leg_state::disc_in) // its release was left to the handset
             parts_->calls.release(*leg, normal);
     parts_->calls.take_postponed();
     end_check();

@@ -36,7 +36,7 @@ radio_master_leg* handset_conference::last_member() const {
     return active ? active : parts_.legs.newest(leg_place::held);
 }
 
-// Its media come back with what the handset can receive.
+// Resumes a member's media with the codecs that the handset can receive.
 static event media_are_back(const handset_side& handset) {
     return channel_event_unpause_done{.channels = handset.channels()};
 }

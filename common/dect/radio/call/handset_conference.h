@@ -1,4 +1,4 @@
-// Three parties: the handset and its held calls meet at the master's conference unit.
+// A conference of the handset and its held calls at the master's conference unit.
 #pragma once
 
 #include "common/voip/sig_event.h"
@@ -8,15 +8,17 @@ namespace tarv_os {
 struct radio_call_parts;
 class radio_master_leg;
 
-// There is one as long as there is a leg to the unit.
+// Exists as long as there is a leg to the unit.
 class handset_conference {
 public:
     explicit handset_conference(radio_call_parts& parts) : parts_(parts) {}
 
-    void start(); // or asks the master for it, when it has told no unit
+    void start(); // asks the master for it if there is no known unit
     void connected(radio_master_leg& unit, sig_event_conn& conn);
-    void end(radio_master_leg* next); // the handset's call from now on; nothing without conference
-    // The one to which the handset has spoken last, here or before it began; null for none.
+    // `next` becomes the handset's call. Does nothing without a conference.
+    void end(radio_master_leg* next);
+    // The member to which the handset has spoken last, in the conference or before it. Null if
+    // there is none.
     radio_master_leg* last_member() const;
     void member_lost_unit(radio_master_leg& leg);
 

@@ -29,7 +29,8 @@ bool handset_keypad::take(sig_event_info& info) {
     return dial(info, echo::all_keys);
 }
 
-// A call that is still being dialled gets a number, and any other the digits.
+// Keys complete the number of a call that is still being dialled; in a conversation they are sent
+// as digits.
 bool handset_keypad::dial(sig_event_info& info, echo shown) {
     const std::string_view keys = keys_of(info);
     radio_master_leg* const leg = parts_.legs.heard();
@@ -43,7 +44,7 @@ bool handset_keypad::dial(sig_event_info& info, echo shown) {
         return false;
     }
     info.cdpn = party_number(party_number::unknown, keys.substr(0, max_dialled));
-    if (!leg || leg->state() != master_leg_state::disc_in) // H.323 sends that no number any more
+    if (!leg || leg->state() != master_leg_state::disc_in) // H.323 then sends no called number
         info.keypad = {};
     return true;
 }

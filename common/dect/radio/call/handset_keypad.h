@@ -1,4 +1,4 @@
-// What the handset dials.
+// Handles the keys that the handset dials.
 #pragma once
 
 #include "common/voip/sig_event.h"
@@ -15,9 +15,9 @@ class handset_keypad {
 public:
     explicit handset_keypad(radio_call_parts& parts) : parts_(parts) {}
 
-    // True when the keys, which the event then has as a called number, are for the master.
+    // True if the keys are for the master. The event then has them as called number.
     bool take(sig_event_info& keys);
-    void send_digits(radio_master_leg& leg, sig_event_info keys); // into the conversation
+    void send_digits(radio_master_leg& leg, sig_event_info keys); // during a conversation
 
 private:
     enum class echo : uint8_t { single_key, all_keys };

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Owns the air leg. Without one it counts as released, and whatever is for the handset is dropped.
+// Owns the air leg. Without one it counts as released, and events for the handset are dropped.
 class handset_side {
 public:
     explicit handset_side(std::unique_ptr<dectdisplay_call_if> display)
@@ -34,21 +34,22 @@ public:
     void pause();
     void unpause();
 
-    // ---- Texts. An event from a master, or one that stands for what the radio does itself;
-    // without a leg, of the call that is still to come.
+    // ---- Texts
+    // An event from a master, or one that the radio makes itself. Without a leg it belongs to the
+    // next call.
     void show_event(const radio_master_leg* leg, event& e, std::vector<event>& facilities);
-    void show_signal(const radio_master_leg* leg, uint8_t signal); // of the network
+    void show_signal(const radio_master_leg* leg, uint8_t signal); // from the network
     void show_sent(const radio_master_leg* leg, const event& e, const event& facility = {});
-    void tell(const radio_master_leg& leg, const event& facility); // what the handset has asked for
+    void tell(const radio_master_leg& leg, const event& facility); // requested by the handset
     void show_keys(const radio_master_leg* leg, std::string_view keys);
-    void show_state(const radio_master_leg* leg); // of its call, the current one from now on
+    void show_state(const radio_master_leg* leg); // also makes it the current call
     void show_notice(const radio_master_leg& leg);
     void mark(const radio_master_leg& leg, bool selected);
     enum class member : uint32_t { left, joined, failed };
     void show_member(const radio_master_leg& leg, member result); // of a conference
     void show_conference(const radio_master_leg& unit);
 
-    // The handset keeps a list of the calls that wait for it.
+    // The handset keeps its own list of waiting calls.
     void report_waiting(const radio_master_leg& leg);
 
 private:

@@ -19,7 +19,7 @@ radio_master_leg& leg_switch::call_out(leg_place place) {
 }
 
 sig_event_setup leg_switch::setup_to(const party_number& called, const ucs2_text& name) const {
-    constexpr uint8_t made_by_radio = 0x81; // the master takes 0x80 for the handset itself
+    constexpr uint8_t made_by_radio = 0x81; // 0x80 would mean that the handset itself calls
     std::string digits = parts_.ipei;
     std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
     sig_event_setup setup{.cgpn = party_number(made_by_radio, digits),
@@ -42,7 +42,7 @@ void leg_switch::release(radio_master_leg& leg, const cause_ie& cause) {
         leg.send_to_master(sig_event_rel{.cause = cause});
 }
 
-// ---- Changing
+// ---- Switching between calls
 
 void leg_switch::hold(radio_master_leg& leg) {
     parts_.handset.tell(leg, fty_event_remote_hold{});
@@ -110,7 +110,7 @@ void leg_switch::resume() {
 
 // ---- Postponed calls
 
-// A caller who has given up meanwhile is only waited for.
+// A caller who has given up needs no handset any more: only the release is still to come.
 static bool still_calls(const radio_master_leg* leg) {
     return leg->state() < master_leg_state::disc_out;
 }

@@ -1,4 +1,4 @@
-// Between which calls the handset changes, and how they begin and end.
+// Begins and ends the handset's calls, and switches between them.
 #pragma once
 
 #include "common/dect/radio/call/leg_set.h"
@@ -12,28 +12,28 @@ class leg_switch {
 public:
     explicit leg_switch(radio_call_parts& parts);
 
-    // A leg that is new, and has no place yet.
+    // A new leg, which has no place yet.
     std::unique_ptr<radio_master_leg> make(dectradio_reg_if& registration, call_direction direction,
                                            std::unique_ptr<facility_entity> entity = {});
-    radio_master_leg& call_out(leg_place place); // at the registration of the handset's calls
+    radio_master_leg& call_out(leg_place place); // over the registration for the handset's calls
     sig_event_setup setup_to(const party_number& called, const ucs2_text& name = {}) const;
 
-    // An event of the handset, or one that the radio makes for it.
+    // An event from the handset, or one that the radio makes in its name.
     void send_out(radio_master_leg& leg, event e, std::vector<event> facilities = {});
     void release(radio_master_leg& leg, const cause_ie& cause = {});
 
-    // From now on the handset speaks there; its current call is held. Null: with nobody. Nothing
-    // happens without the handset.
+    // Connects the handset with this leg, and holds its current call. Null: only holds. Does
+    // nothing without the handset.
     void activate(radio_master_leg* leg);
     void answer(radio_master_leg& leg);
     void hold(radio_master_leg& leg);
-    // The handset gets a new call, into which it can dial. False when it can't have one.
+    // Gives the handset a new call for dialling. False if that isn't possible now.
     bool consult();
 
     void call_handset();
-    void take_postponed(); // which now reach the handset
+    void take_postponed(); // signals them to the handset
 
-    // The handset has given a call away, and goes back to one that it holds.
+    // After transferring a call, the handset returns to one that it holds.
     void resume_soon();
     bool resumes() { return resume_.running(); }
 

@@ -50,7 +50,7 @@ void leg_transfers::alerting_was_confirmed() {
     parts_.handset.to_air(std::move(rel));
 }
 
-// The caller's ringing tone at a call that has been given away.
+// True if a transferred call rings while the handset hears no call.
 bool leg_transfers::rings_unheard(const radio_master_leg& leg) const {
     return !parts_.legs.heard() && parts_.legs.has(&leg, leg_place::joined) &&
            leg.step() == transfer_step::target_asked;
@@ -117,7 +117,7 @@ bool leg_transfers::hang_up(const sig_event_disc& disc) {
 
 // ---- By a master
 
-// The call that is to take the place of the leg's; null when that can't be transferred now.
+// Creates the call that replaces the leg's. Null if the leg can't be transferred now.
 radio_master_leg* leg_transfers::place_for(radio_master_leg& leg, const sig_party& called,
                                            event why) {
     const leg_place place = parts_.legs.place_of(leg);

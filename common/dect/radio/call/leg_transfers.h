@@ -1,4 +1,4 @@
-// Calls of the handset that are joined with each other or sent to another number.
+// Transfers of the handset's calls, to each other or to another number.
 #pragma once
 
 #include "common/dect/radio/call/leg_set.h"
@@ -16,11 +16,11 @@ public:
     // ---- By the handset
     void join(radio_master_leg& leg, radio_master_leg& with);
     bool deflect(radio_master_leg& leg, const sig_party& to);
-    bool hang_up(const sig_event_disc& disc);           // true when calls go on without the handset
-    void confirm_alerting(const radio_master_leg& leg); // and let the handset go
+    bool hang_up(const sig_event_disc& disc); // true if calls continue without the handset
+    void confirm_alerting(const radio_master_leg& leg); // and then releases the handset
     bool rings_unheard(const radio_master_leg& leg) const;
 
-    // ---- By a master, for one of its legs. False: not now.
+    // ---- By a master, for one of its legs; false if not possible now
     bool initiate(radio_master_leg& leg, const fty_event_ct_initiate& initiate);
     bool reroute(radio_master_leg& leg, const fty_event_diversion_callreroute& reroute);
 

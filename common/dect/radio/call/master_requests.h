@@ -1,4 +1,4 @@
-// What a master asks of the handset's calls by the facilities of its events.
+// Handles a master's requests for the handset's calls, which come as facilities.
 #pragma once
 
 #include "common/os/event.h"

@@ -1,4 +1,4 @@
-// All that the parts of a handset's call see of each other.
+// Everything that the parts of a handset's call share.
 #pragma once
 
 #include "common/dect/radio/call/anonymous_dialling.h"
@@ -20,7 +20,7 @@ struct radio_call_parts {
     radio_call_parts(radio_call& self, radio_context& radio, dectradio_reg_if& registration,
                      dectradio_call::handset&& who);
 
-    radio_call& self; // whose timers theirs are
+    radio_call& self; // owner of the parts' timers
     radio_context& radio;
     const std::string ipei;
     const bool dials_anonymously;

@@ -5,7 +5,7 @@ namespace tarv_os {
 using namespace handset_signal;
 
 constexpr uint32_t digit_time = 75, number_time = 250; // ticks
-constexpr uint32_t refusal_time = 100;                 // how long a busy tone says no
+constexpr uint32_t refusal_time = 100; // duration of the busy tone after a refused key press
 
 recall_menu::recall_menu(radio_call_parts& parts)
     : parts_(parts), digit_timer_(parts.self, [this] { digit_time_over(); }),

@@ -1,4 +1,4 @@
-// The R key, and what the digits behind it do.
+// The R key, and the functions of the digits after it.
 #pragma once
 
 #include "common/os/part_timer.h"
@@ -14,28 +14,28 @@ public:
     explicit recall_menu(radio_call_parts& parts);
 
     void recall();                       // the R key
-    bool choose(char key);               // false: this key means nothing special
-    bool collect(std::string_view keys); // a number to transfer to; false when none is wanted
+    bool choose(char key);               // false: the key has no function now
+    bool collect(std::string_view keys); // number of a transfer; false if none is expected
 
     bool is_open() const { return state_ != state::idle; }
-    void close(); // the handset hears and sees nothing of it
+    void close(); // the handset isn't notified
 
     void held_leg_ended(const radio_master_leg& leg);
-    void waiting_leg_ended(const radio_master_leg& leg); // the oldest
+    void waiting_leg_ended(const radio_master_leg& leg); // the oldest one
 
 private:
     enum class state : uint8_t {
         idle,
-        pressed,    // a digit chooses what to do
+        pressed,    // the next digit chooses a function
         consulting, // a new call has begun with the R key
-        transfers,  // the newest held call, to the number that is dialled
-        deflects    // the oldest waiting call
+        transfers,  // the newest held call, to the dialled number
+        deflects    // the oldest waiting call, to the dialled number
     };
     void wait_for_digit();
     void ask_for_number(state what, radio_master_leg& leg);
     void open_transfer();
     void leave();
-    radio_master_leg* subject() const; // of the transfer
+    radio_master_leg* subject() const; // the leg to be transferred
 
     bool act(char digit);
     void reject_waiting();
@@ -53,7 +53,7 @@ private:
 
     radio_call_parts& parts_;
     state state_ = state::idle;
-    std::string number_; // to transfer to
+    std::string number_; // destination of a transfer
     part_timer digit_timer_;
     part_timer number_timer_;
 };

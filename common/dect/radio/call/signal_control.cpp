@@ -7,7 +7,7 @@ using namespace handset_signal;
 signal_control::signal_control(radio_call_parts& parts)
     : parts_(parts), timer_(parts.self, [this] { refresh(); }) {}
 
-// One of the pauses lasts for ever.
+// True if one of the pauses lasts forever.
 static bool ends_by_itself(const ph_event_tone_on& tone) {
     for (size_t pause = 1; pause < tone.cadence.size(); pause += 2)
         if (tone.cadence[pause] == ph_event_tone_on::without_end)

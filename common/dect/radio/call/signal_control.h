@@ -1,4 +1,4 @@
-// What the handset hears beside or instead of its call.
+// Tones that the handset hears in addition to its call or instead of it.
 #pragma once
 
 #include "common/os/part_timer.h"
@@ -12,7 +12,7 @@ namespace handset_signal {
 enum : uint8_t {
     dial_tone = 0x00,
     ringback = 0x01,
-    busy = 0x04, // also: this doesn't go now
+    busy = 0x04, // also for a refused key press
     confirmed = 0x05,
     call_waits = 0x07,
     on_hold = 0x09, // by the remote party
@@ -30,17 +30,17 @@ public:
     bool is_timed() { return timer_.running(); }
 
     void set(uint8_t signal, uint32_t ticks = 0); // 0: until something else is set
-    void refresh(); // what the calls are like, unless a signal still has its time
-    // Of a service: it is under way, for a moment if there is a call to go back to; or it failed.
+    void refresh(); // follows the state of the calls, unless a timed signal is active
+    // A service was accepted or refused. confirm() is short if there is a call to return to.
     void confirm();
     void refuse();
 
-    // The master's dial tone is heard until the handset has dialled.
+    // The handset hears the master's dial tone until it has dialled.
     void expect_dial_tone(bool expected) { dial_tone_is_due_ = expected; }
     bool dial_tone_is_due() const { return dial_tone_is_due_; }
     void digit_dialled();
 
-    void begin_anew(); // with a handset that hears nothing yet
+    void begin_anew(); // for a handset that hears nothing yet
 
 private:
     radio_call_parts& parts_;

@@ -1,4 +1,4 @@
-// Call waiting, as the handset notices it.
+// Call waiting at the handset.
 #pragma once
 
 #include "common/os/part_timer.h"
@@ -12,15 +12,15 @@ class waiting_calls {
 public:
     explicit waiting_calls(radio_call_parts& parts);
 
-    // The oldest one, if the handset has heard of it: null while it is about to.
+    // The oldest waiting call. Null while it is still to be signalled to the handset.
     radio_master_leg* next();
-    // One has just ended. The user may still mean that one with his next key.
+    // True if a waiting call has just ended: the user's next key may still be meant for it.
     bool has_just_lost_one() { return guard_.running(); }
 
-    void add(radio_master_leg& leg); // its caller hears that he waits
+    void add(radio_master_leg& leg); // also notifies the caller
     void announce_soon();
-    void announce_if_oldest(const radio_master_leg& leg); // unless that is under way
-    void ended(const radio_master_leg& leg);              // by the master
+    void announce_if_oldest(const radio_master_leg& leg); // unless already under way
+    void ended(const radio_master_leg& leg);              // ended by the master
 
 private:
     void announce();

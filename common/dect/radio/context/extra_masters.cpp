@@ -12,7 +12,7 @@ constexpr size_t longest_text = 31;
 
 // ---- The option
 
-// An IPv6 address has colons of its own.
+// An IPv6 address contains colons itself.
 static ip_addr take_address(std::string_view& rest) {
     const auto read = str::to_ip(rest);
     rest.remove_prefix(read ? read.end : 0);
@@ -79,13 +79,13 @@ bool extra_masters::form_field(arguments group, std::string& line) {
     return true;
 }
 
-// A row that was left empty is none.
+// Ignores empty rows.
 void extra_masters::finish_row(std::string& line) {
     extra_master row = std::exchange(row_, {});
     if (row.name.empty() || ip_addr_is_unspecified(row.addr))
         return;
     if (row.password == hidden_secret) {
-        // A master that gets another name or another address keeps it.
+        // If either the name or the address of a master stays, so does its password.
         const auto likeness = [&](const extra_master& known) {
             return 2 * (known.addr == row.addr) + (known.name == row.name);
         };

@@ -1,4 +1,4 @@
-// Further masters at which a radio registers: the option "/add", and its rows in the form.
+// Additional masters at which a radio registers: the option "/add", and its rows in the form.
 //
 //     /add 192.0.2.1,192.0.2.2,BUILDING-2,secret:2001:db8::1,,BUILDING-3,secret
 #pragma once
@@ -25,12 +25,12 @@ class extra_masters {
 public:
     const std::vector<extra_master>& all() const { return masters_; }
 
-    // Around the parsing of a command line, which may lack the option.
+    // Call begin() and end() around the parsing of a command line, which may lack the option.
     void begin() { read_.clear(); }
     void read(std::string_view value);
-    bool end(); // whether the masters are others now
+    bool end(); // true if the masters have changed
 
-    // A field of the form, whose rows end with "/add". False for a field of others.
+    // Handles a field of the form, whose rows end with "/add". False if it isn't one of these.
     void begin_form();
     bool form_field(arguments group, std::string& line);
 

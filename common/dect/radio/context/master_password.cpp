@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-using password_field = std::array<char, 16>; // with at least one zero
+using password_field = std::array<char, 16>; // zero-terminated
 
 void master_password::load() {
     if (const auto stored = the_vars ? the_vars->read("RADIO", "MASTERPWD") : std::nullopt)

@@ -13,7 +13,7 @@ public:
     // The field "/master-pwd" of the form; true when it has changed the password.
     bool form_field(arguments group);
 
-    static void store(std::string_view password); // of which 15 characters count
+    static void store(std::string_view password); // only 15 characters count
 
 private:
     text password_;

@@ -1,4 +1,4 @@
-// All that the parts of a DECT radio see of it.
+// Everything that the parts of a DECT radio share.
 #pragma once
 
 #include "common/dect/radio/context/radio_options.h"
@@ -18,20 +18,20 @@ struct radio_statistics {
     uint32_t calls_out = 0;
     uint32_t handovers = 0;
     uint32_t handovers_cancelled = 0;
-    uint32_t since = 0; // the uptime at which counting began
+    uint32_t since = 0; // uptime at which counting began
 };
 
-// Counts the media streams in use, and tells the air side when there are no more.
+// Counts the media streams in use, and notifies the air side when none is left.
 class stream_budget {
 public:
     stream_budget() = default;
     stream_budget(const stream_budget&) = delete;
 
-    virtual uint32_t limit() const = 0; // 0 for none
+    virtual uint32_t limit() const = 0; // 0: unlimited
     uint32_t in_use() const { return in_use_; }
 
 protected:
-    virtual ~stream_budget() = default; // its friend could delete it
+    virtual ~stream_budget() = default; // virtual since friends could delete it
 
 private:
     friend class stream_in_use;
@@ -39,7 +39,7 @@ private:
     uint32_t in_use_ = 0;
 };
 
-// One stream, for as long as a leg has it.
+// One stream in use by a leg.
 class stream_in_use {
 public:
     explicit stream_in_use(stream_budget& of) : budget_(of) {
@@ -57,9 +57,9 @@ private:
 };
 
 struct radio_context {
-    serial& self;          // the parent of calls and legs; hears the SERIAL_CLOSE of those that end
+    serial& self;          // parent of calls and legs; receives their SERIAL_CLOSE
     const char* name;      // of the module's instance
-    const char* full_name; // "DECT RADIO": with that of the radio
+    const char* full_name; // "DECT RADIO": the instance and the radio
     const radio_options& options;
     radio_system& users;
     radio_masters& masters;
@@ -68,9 +68,9 @@ struct radio_context {
 
     serial_ptr<voip_provider> provider; // H.323, towards the masters
     serial_ptr<signaling> air;          // the handsets' side; null when there is none
-    serial_ptr<serial> faults;          // "LOG0", which takes fault records
+    serial_ptr<serial> faults;          // "LOG0", which receives fault records
     dectdisplay_if* display = nullptr;  // null: handsets get no texts
-    call* air_listener = nullptr;       // at which handsets call; null until the air side is set up
+    call* air_listener = nullptr; // receives the handsets' calls; null until the air side is set up
 
     // The system argument of the command line. 0: the radio of a single-cell device.
     bool zero_argument = false;
@@ -78,12 +78,12 @@ struct radio_context {
 
     uint32_t trace_mask = 1;
     radio_statistics statistics;
-    uint16_t transfer_identity = 0; // the last one given to a master
+    uint16_t transfer_identity = 0; // last one given to a master
 
     bool traces(uint32_t category) const { return trace_mask & category; }
-    uint32_t air_call_options() const; // of each call towards the air side
+    uint32_t air_call_options() const; // for each call on the air side
 
-    // What a handset hears for a signal of the network: PH-TONE-ON or PH-TONE-OFF.
+    // The tone for a signal from the network: PH-TONE-ON or PH-TONE-OFF.
     event tone_for_signal(uint8_t signal) const;
 };
 

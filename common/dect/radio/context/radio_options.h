@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// What is traced; each is a letter of the option "trace-mask".
+// Trace categories; each is a letter of the option "trace-mask".
 namespace radio_trace {
 enum : uint32_t {
     handover = 0x0004,
@@ -37,14 +37,14 @@ public:
     config_ip master{context_, "master"}; // none: masters are discovered
     config_ip alt_master{context_, "alt-master"};
     config_unsigned radio_id{context_, "radio-id"};
-    config_unsigned sync_master{context_, "sync-master"}; // the ids of the radios that it follows
+    config_unsigned sync_master{context_, "sync-master"}; // ids of the radios that it follows
     config_unsigned alt_sync_master{context_, "alt-sync-master"};
-    config_unsigned max_rtp_streams{context_, "max-rtp-streams"}; // 0: as many as the device has
+    config_unsigned max_rtp_streams{context_, "max-rtp-streams"}; // 0: only limited by the device
     config_bool log{context_, "log"};
     config_bool trace{context_, "trace"};
     config_text trace_mask{context_, "trace-mask", "d"};
     config_bool test{context_, "test"};
-    config_unsigned test_reg{context_, "test-reg"}; // so many registrations for load tests
+    config_unsigned test_reg{context_, "test-reg"}; // number of registrations for load tests
     config_unsigned test_reg_offset{context_, "test-reg-offset"};
     config_bool no_dtmf_detection{context_, "no-dtmf-detection"};
     config_bool no_tls{context_, "no-tls"};
@@ -52,7 +52,7 @@ public:
         context_, "output-power", {{"normal", "Normal"}, {"reduced", "Reduced"}}};
     config_text record{context_, "record", nullptr};
 
-    // Its clock follows other radios; else others follow it.
+    // True if it synchronises to other radios; otherwise others synchronise to it.
     bool follows_radios() const { return sync_master.given() || alt_sync_master.given(); }
 };
 

@@ -1,4 +1,4 @@
-// What a radio's calls see of the system that they belong to.
+// The part of the DECT system that a radio's calls use.
 #pragma once
 
 #include "common/dect/system_settings.h"
@@ -8,7 +8,7 @@ namespace tarv_os {
 
 class radio_system : public system_settings_source {
 public:
-    virtual serial* log() const = 0; // takes the lines about calls, or null
+    virtual serial* log() const = 0; // receives log lines about calls; may be null
 
 protected:
     ~radio_system() = default;

@@ -15,7 +15,7 @@ bool air_events::take(event& e) {
                     &air_events::on_cipher_key, &air_events::on_cipher_key_cancelled>(*this, e);
 }
 
-// ---- What isn't about one handset
+// ---- Events without a known handset
 
 void air_events::on_airsync(sig_event_airsync_data& e) {
     parts_.masters.send_to_primary(airsync_message{std::move(e.data)});
@@ -34,7 +34,7 @@ void air_events::on_request(sig_event_dect_req& e) {
 
 // ---- Subscriptions
 
-// None rather than no bytes.
+// Null instead of an empty value.
 static octets bytes_of(std::span<const uint8_t> told) {
     return told.empty() ? octets() : octets(told);
 }

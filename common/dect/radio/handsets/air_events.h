@@ -1,4 +1,4 @@
-// What the air side reports of its handsets: it goes to their masters, or into the user database.
+// Passes reports of the air side about handsets to their masters or to the user database.
 #pragma once
 
 #include "common/voip/dect_event.h"
@@ -11,7 +11,7 @@ struct radio_parts;
 class air_events {
 public:
     explicit air_events(radio_parts& parts) : parts_(parts) {}
-    bool take(event& e); // false for another event
+    bool take(event& e); // false if it doesn't handle the event
 
 private:
     void on_airsync(sig_event_airsync_data& e);

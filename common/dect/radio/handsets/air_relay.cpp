@@ -73,7 +73,7 @@ void air_relay::admin_password_changed() {
         primary->link().tune({.signaling_address = ip_addr{}});
 }
 
-// ---- What the masters tell of handsets
+// ---- Handset data from the masters
 
 text air_relay::mcid_of(const dectlocalendpoint& handset) const {
     const dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
@@ -131,7 +131,7 @@ void air_relay::handset_changed(dectlocalendpoint& handset, uint16_t changes) {
 
 bool air_relay::handset_removed(dectlocalendpoint& handset, removal how) {
     parts_.calls.stop_anonymous_retry(handset.ipei);
-    const auto use = located_.extract(handset.ipei); // given back in the end
+    const auto use = located_.extract(handset.ipei); // released at the end of the function
     leave_registration(handset.get_reg_ref());
     if (how == removal::announced || !parts_.radio.air_listener)
         return false;
@@ -147,7 +147,7 @@ void air_relay::send_to_primary_master(const users_message& message) {
     parts_.masters.send_to_primary(message);
 }
 
-// ---- Uses of registrations
+// ---- Registrations in use
 
 void air_relay::count(const dectlocalendpoint& handset) {
     dectradio_reg* const registration = parts_.masters.find(handset.get_reg_ref());
@@ -165,7 +165,7 @@ dectradio_reg_if* air_relay::registration_of(const dectlocalendpoint& handset) c
 
 void air_relay::leave_registration(context_t registration) const {
     dectradio_reg* const left = parts_.masters.find(registration);
-    if (left && parts_.radio.zero_argument) // where no use ends
+    if (left && parts_.radio.zero_argument) // handsets don't keep registrations in use there
         left->end_unused();
 }
 
@@ -186,7 +186,7 @@ void air_relay::move_handset(dectlocalendpoint& handset, context_t registration)
 }
 
 void air_relay::remove_handset(dectlocalendpoint& handset) {
-    const auto use = located_.extract(handset.ipei); // which outlives the record
+    const auto use = located_.extract(handset.ipei); // kept until the handset is removed
     if (!parts_.radio.zero_argument)
         parts_.users.remove_announced(handset);
 }

@@ -1,5 +1,4 @@
-// What the air side hears of the system: its settings, its handsets, and what the masters want of
-// them.
+// Sends the air side the system's settings, its handsets, and requests from the masters.
 #pragma once
 
 #include "common/dect/radio/handsets/handset_copy.h"
@@ -17,19 +16,21 @@ public:
 
     void tell(event e); // dropped without an air side
 
-    // The settings. The first time the radio begins to listen there, and tells the handsets.
+    // Sends the settings. The first time, it also starts to listen for calls and sends the
+    // handsets.
     void configure();
 
-    // ---- Handsets, and the uses that they are of their registrations
+    // ---- Handsets, which keep their registrations in use
     void move_handset(dectlocalendpoint& handset, context_t registration);
-    void remove_handset(dectlocalendpoint& handset);              // as the air side wants it
-    bool cancel_location(std::string_view ipei, bool with_error); // false: it is unknown
+    void remove_handset(dectlocalendpoint& handset);              // on the air side's request
+    bool cancel_location(std::string_view ipei, bool with_error); // false if the handset is unknown
 
-    // Where its calls go: the master that counts it here, else the primary one. Null without any.
+    // The registration for the handset's calls: at the master where it is located here, else the
+    // primary one. Null if there is none.
     dectradio_reg_if* registration_of(const dectlocalendpoint& handset) const;
 
-    // A handset wants to come in, or its CKI is to be known: the registration's master is asked,
-    // unless that can be answered here.
+    // A handset asks for access, or its CKI must be resolved. Asks the registration's master unless
+    // the answer is known here.
     void request(const radio_request& wanted, dectradio_reg* registration);
 
     // ---- To the master of the handset
@@ -55,11 +56,11 @@ private:
     text mcid_of(const dectlocalendpoint& handset) const;
     void listen();
     void count(const dectlocalendpoint& handset);
-    void leave_registration(context_t registration) const; // which has lost a handset
+    void leave_registration(context_t registration) const; // after a handset has left it
 
     radio_parts& parts_;
-    // Of each handset that its master counts as located here, by IPEI. A radio with the system
-    // argument 0 has only handsets of its own.
+    // Registrations in use, by the IPEIs of the handsets that their masters have located here.
+    // Stays empty with the system argument 0: that radio owns all its handsets.
     std::map<std::string, registration_use> located_;
 };
 

@@ -16,7 +16,7 @@ void dectlocalendpoint::take(const handset_entry& told, context_t registration,
         changes_ |= change;
     };
     const auto take_text = [&](text& own, const text& other, uint16_t change) {
-        if (own.view() != other.view()) // none is as good as empty
+        if (own.view() != other.view()) // a null text equals an empty one
             take(own, other, change);
     };
 

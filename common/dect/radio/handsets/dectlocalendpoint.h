@@ -15,20 +15,20 @@ public:
     dectlocalendpoint(context_t reference, std::string ipei)
         : dectendpoint_if{.ipei = std::move(ipei)}, reference(reference) {}
 
-    // Takes what the master tells of it, and notes what is different. An anonymous handset has the
-    // authentication code of the system.
+    // Takes the master's data and records the changes. An anonymous handset has the system's
+    // authentication code.
     void take(const handset_entry& told, context_t registration, std::string_view system_ac);
-    void take_system_code(std::string_view code); // of an anonymous handset
+    void take_system_code(std::string_view code); // for an anonymous handset
 
     bool is_anonymous() const { return anonymous_; }
     bool is_user_assigned() const { return user_assigned_; }
     const text& get_mcid() const { return mcid_; }
     const text& get_number() const { return number_; } // of its user
 
-    context_t get_reg_ref() const { return registration_; } // at a master, that it belongs to
+    context_t get_reg_ref() const { return registration_; } // of the master that it belongs to
     void set_reg_ref(context_t registration) { registration_ = registration; }
 
-    // What it tells of itself; what isn't told stays.
+    // Features that the handset has reported. Missing ones keep their values.
     const handset_features& features() const { return features_; }
     void take_features(const handset_features& told);
     void set_display_size(uint8_t lines, uint8_t columns);
@@ -38,7 +38,7 @@ public:
 
     const context_t reference;
 
-    // ---- What the observers of the database know of it
+    // ---- State of its reports to the database's observers
     enum class state : uint8_t { unreported, known_again, changed, known, deleted = 6 };
     state told() const { return told_; }
     uint16_t changes() const { return changes_; } // of handset_change, since the last report
@@ -47,11 +47,11 @@ public:
 
     bool is_deleted() const { return told_ == state::deleted; }
     void remove() { told_ = state::deleted; }
-    void hold() { ++holders_; } // by one who still needs the deleted record
+    void hold() { ++holders_; } // for an observer that still needs the deleted record
     void release();
     unsigned holders() const { return holders_; }
 
-    // The last state of waiting messages that the air side has.
+    // The last message-waiting state that the air side has shown.
     uint8_t shown_mwi() const { return shown_mwi_; }
     void mwi_shown(uint8_t sequence) { shown_mwi_ = sequence; }
 

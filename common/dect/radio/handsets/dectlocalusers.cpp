@@ -48,7 +48,7 @@ void dectlocalusers::remove_announced(dectlocalendpoint& handset) {
     handsets_.remove(handset, local_users_monitor::removal::announced);
 }
 
-// ---- What the masters tell
+// ---- Messages from masters
 
 void dectlocalusers::take(const users_message& message, context_t registration) {
     std::visit([&](const auto& each) { take(each, registration); }, message);
@@ -75,9 +75,9 @@ void dectlocalusers::take(const users_sys_config& told, context_t) {
     handsets_.set_system_ac(settings().ac);
 }
 
-// ---- What the air side wants
+// ---- Requests from the air side
 
-// The 24th byte counts something that handset and radio agree on; only it may differ.
+// Byte 24 is a counter of the handset and the radio, and no reason to report a change.
 static void take_counter(octets& agreed, const octets& known) {
     constexpr size_t identity = 20, counter = 23;
     if (agreed.size() == known.size() && agreed.size() > counter &&

@@ -29,20 +29,20 @@ public:
         settings_.write_form(form, element);
     }
 
-    // What a master has told on that registration.
+    // Handles a message from the master of that registration.
     void take(const users_message& message, context_t registration);
 
-    // What the air side has agreed on with a handset, or that it is served by that registration
-    // now: the masters hear of it.
+    // The air side has agreed on a subscription with a handset, or that registration serves it now.
+    // Notifies the masters.
     void update_subscription(users_subscription agreed, context_t registration);
-    // A handset wants to come in. The air side is told of a known one again; else the master has to
-    // be asked.
+    // A handset asks for access. Sends a known one to the air side again; otherwise returns the
+    // request for the master.
     std::optional<radio_request> request(const radio_request& wanted);
 
-    void remove_announced(dectlocalendpoint& handset); // as the air side wants it
+    void remove_announced(dectlocalendpoint& handset); // on the air side's request
     void release(dectlocalendpoint& handset) { handsets_.release(handset); }
 
-    // The first one behind that IPEI that belongs to the registration and hasn't been deleted.
+    // The next handset after that IPEI that belongs to the registration and isn't deleted.
     dectlocalendpoint* next_of(context_t registration, std::string_view ipei) const {
         return handsets_.next_of(registration, ipei);
     }
@@ -78,7 +78,7 @@ private:
     local_settings settings_{*this};
     observer_list<local_users_monitor> monitors_;
     handset_copy handsets_{monitors_, trace};
-    dectusers_if* const module_; // which owns this; null when it is no user database
+    dectusers_if* const module_; // the owner; null if it has no user database
     text admin_password_;
 };
 

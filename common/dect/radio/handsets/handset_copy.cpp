@@ -7,13 +7,13 @@ namespace tarv_os {
 using state = dectlocalendpoint::state;
 using removal = local_users_monitor::removal;
 
-// The identity of the system that it has subscribed at.
+// Identity of the system at which the handset has subscribed.
 static std::string dect_id_of(const dectlocalendpoint& handset) {
     const byte_view subscription(handset.subscription);
     return subscription.empty() ? "------" : lib_string("%.3H", subscription);
 }
 
-// ---- Looking up
+// ---- Lookup
 
 template <class Map>
 static auto found_in(const Map& map, const auto& key) -> dectlocalendpoint* {
@@ -57,7 +57,7 @@ void handset_copy::unindex_cki(const dectlocalendpoint& handset) {
         by_cki_.erase(handset.cki);
 }
 
-// ---- What a master tells
+// ---- Handset data from the masters
 
 void handset_copy::take(const users_handsets& told, context_t registration,
                         std::string_view system_ac) {
@@ -141,7 +141,7 @@ void handset_copy::take_piece(const users_handsets& told, context_t registration
         if (each.ipei.empty())
             continue;
         const dectlocalendpoint* known = find(each.ipei);
-        // Who is anonymous at one master may have a user at another.
+        // A handset that is anonymous at one master may have a user at another.
         if (!known || known->is_deleted() || known->get_reg_ref() == registration ||
             !each.anonymous)
             add_or_update(each, registration, system_ac);
@@ -153,7 +153,7 @@ void handset_copy::take_piece(const users_handsets& told, context_t registration
     cursors_.erase(registration);
 }
 
-// What the list has passed over is no longer there. An empty `high` is above all.
+// Removes handsets that the list has skipped. An empty `high` means no upper limit.
 void handset_copy::remove_between(const std::string& low, const std::string& high,
                                   context_t registration) {
     dectlocalendpoint* handset = next_of(registration, low);
@@ -173,7 +173,7 @@ void handset_copy::set_system_ac(std::string_view code) {
     }
 }
 
-// ---- What the observers hear
+// ---- Reports to observers
 
 void handset_copy::report(dectlocalendpoint& handset) {
     switch (handset.told()) {

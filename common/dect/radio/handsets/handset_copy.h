@@ -1,8 +1,8 @@
-// A radio's copy of the handsets that its masters have told it of, in the order of their IPEIs.
+// A radio's copy of its masters' handsets, in the order of their IPEIs.
 //
-// The air side works with a handset until it has confirmed its deletion. So a deleted record stays,
-// and can be found, as long as an observer holds it; when its master tells of it again it counts as
-// new.
+// The air side uses a handset until it has confirmed the deletion. So a deleted record stays, and
+// can be found, as long as an observer holds it. If the master sends the handset again, it counts
+// as new.
 #pragma once
 
 #include "common/dect/protocol/users_message.h"
@@ -21,12 +21,12 @@ public:
 
     virtual void handset_added(dectlocalendpoint&) {}
     virtual void handset_changed(dectlocalendpoint&, uint16_t /*handset_change*/) {}
-    // True: holds the record until it is released. An announced removal is one that the air side
-    // has asked for.
+    // Returning true holds the record until release(). `announced`: the air side asked for the
+    // removal.
     enum class removal : uint8_t { announced, quiet };
     virtual bool handset_removed(dectlocalendpoint&, removal) { return false; }
 
-    // To the master of that registration, or to the primary one.
+    // Sends to the master of that registration, or to the primary one.
     virtual void send_to_master(context_t /*registration*/, const users_message&) {}
     virtual void send_to_primary_master(const users_message&) {}
 
@@ -39,20 +39,20 @@ public:
     handset_copy(observer_list<local_users_monitor>& monitors, const trace_switch& trace)
         : monitors_(monitors), trace_(trace) {}
 
-    // What a master has said of its handsets on that registration.
+    // Handles a list of handsets from the master of that registration.
     void take(const users_handsets& told, context_t registration, std::string_view system_ac);
-    void set_system_ac(std::string_view code); // which the anonymous handsets have
+    void set_system_ac(std::string_view code); // the code of anonymous handsets
 
-    dectlocalendpoint* find(std::string_view ipei) const; // null for none, as the next ones
+    dectlocalendpoint* find(std::string_view ipei) const; // lookups return null if there is none
     dectlocalendpoint* find_cki(std::string_view cki) const;
     dectlocalendpoint* find_reference(context_t reference) const;
-    dectlocalendpoint* next(std::string_view ipei) const; // the first behind that IPEI
+    dectlocalendpoint* next(std::string_view ipei) const; // first one after that IPEI
     dectlocalendpoint* next_of(context_t registration, std::string_view ipei) const;
     size_t count() const { return handsets_.size(); }
 
-    void tell_again(dectlocalendpoint& handset); // as one that was added
+    void tell_again(dectlocalendpoint& handset); // as if it had been added
     void remove(dectlocalendpoint& handset, local_users_monitor::removal how);
-    void release(dectlocalendpoint& handset); // by one who held it
+    void release(dectlocalendpoint& handset); // by an observer that held it
 
 private:
     void add_or_update(const handset_entry& told, context_t registration,
@@ -73,8 +73,8 @@ private:
     std::map<context_t, dectlocalendpoint*> by_reference_;
     context_t last_reference_ = 0;
 
-    // A full list comes in pieces, from the highest IPEI down: the last one that each registration
-    // has told.
+    // The last IPEI received on each registration: a full list comes in parts, from the highest
+    // IPEI down.
     std::map<context_t, std::string> cursors_;
 };
 

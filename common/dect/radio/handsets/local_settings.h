@@ -11,19 +11,20 @@ public:
     explicit local_settings(config_context& options) : options_(&options, in_force_) {}
 
     const system_settings& in_force() const { return in_force_; }
-    // After a command line. Without a name of its own the system has that of the module.
+    // Call after a command line. A system without a name gets that of the module.
     void apply_options(std::string_view module_name);
     void take(const system_settings& from_master);
 
-    // "NAME,NAME,NAME,NAME" of the master's, for the air side; none before they have come.
+    // "NAME,NAME,NAME,NAME" from the master's settings, for the air side. Null until the master has
+    // sent them.
     const text& oem_list() const { return oem_list_; }
-    // Without an identity of the system there is nothing to show.
+    // Writes nothing if the system has no identity.
     void write_form(xml_io& form, xml_io::index element) const;
 
 private:
     system_settings in_force_;
     setting_options options_;
-    std::optional<system_settings> masters_; // the last ones that came
+    std::optional<system_settings> masters_; // settings last received from a master
     text oem_list_;
 };
 

@@ -1,5 +1,5 @@
-// Waiting messages, which the master tells in the state of a handset's features, and the air side
-// shows.
+// Message waiting: the master sends it with the state of a handset's features, and the air side
+// shows it.
 #pragma once
 
 #include "common/os/part_timer.h"
@@ -14,8 +14,8 @@ namespace tarv_os {
 class dectlocalendpoint;
 struct radio_parts;
 
-// "mwi=3:2:1:77" among the features: the third state, the handset has shown the second, one message
-// waits, and 77 is to be called for it.
+// "mwi=3:2:1:77" among the features: state 3, while the handset has shown state 2; one message; 77
+// is the number to call for it.
 struct waiting_messages {
     uint8_t sequence = 0;
     uint8_t shown = 0;
@@ -30,9 +30,9 @@ class message_waiting {
 public:
     explicit message_waiting(radio_parts& parts) : parts_(parts) {}
 
-    // Tells the air side, if there is anything to tell.
+    // Notifies the air side if the features contain a state.
     void tell(const dectlocalendpoint& handset);
-    // The same somewhat later, when the handset has settled.
+    // The same after a delay, so that the handset has settled.
     void tell_soon(const dectlocalendpoint& handset);
 
 private:

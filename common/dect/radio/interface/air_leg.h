@@ -1,4 +1,4 @@
-// The leg of a radio call towards the handset, and what it asks of its call.
+// The leg of a radio call towards the handset, and its interface to the call.
 #pragma once
 
 #include "common/lib/document/xml_body.h"
@@ -37,12 +37,12 @@ public:
     virtual call_direction direction() const = 0;
     virtual bool was_connected() const = 0;
     virtual bool has_air_call() const = 0; // the handset is at this radio
-    virtual bool has_media() const = 0;    // there is a way for master legs to be heard
+    virtual bool has_media() const = 0;    // master legs can exchange media with the handset
 
     // Towards the handset. An event that doesn't fit the state is dropped.
-    virtual void take_setup(sig_event_setup setup) = 0; // the one with which the handset called
+    virtual void take_setup(sig_event_setup setup) = 0; // the handset's setup
     virtual void to_air(event e, std::vector<event> facilities = {}) = 0;
-    virtual void show(std::string_view display) = 0; // nothing for an empty text
+    virtual void show(std::string_view display) = 0; // does nothing for an empty text
     virtual void play(uint8_t signal) = 0;
     virtual void inband_digits(sig_event_info digits) = 0;
     virtual void send_facility(event facility) = 0;
@@ -50,7 +50,7 @@ public:
     virtual void to_media(event e) = 0; // from a master leg's channel
     virtual void pause_media() = 0;
     virtual void unpause_media() = 0;
-    virtual packet channels() const = 0; // what the handset can receive; none before media are up
+    virtual packet channels() const = 0; // what the handset can receive; null before media are up
 
     // Another radio takes the handset over. False: the call can't be handed over now.
     virtual bool handover_request(dectradio_reg_if& registration, sig_event_setup& setup,
@@ -60,16 +60,16 @@ public:
     virtual void write_xml(xml_body_node call) const = 0; // the element "dect"
 };
 
-// The radio call. Any of these may end the leg, which is then retired.
+// The radio call that owns the leg. Any of these functions may end the leg, which is then retired.
 class air_leg_owner {
 public:
-    // SIG_REL is the last one: the leg has ended.
+    // SIG_REL is the last event: the leg has ended.
     virtual void from_air(event e, std::vector<event> facilities) = 0;
     virtual void media_from_air(event e) = 0;
     virtual void fault(log_event_error fault) = 0;
 
-    virtual radio_master_leg* media_leg() const = 0; // whom the handset hears, or null
-    virtual uint8_t signal() const = 0;              // that the handset has now; 0x3f for none
+    virtual radio_master_leg* media_leg() const = 0; // leg that the handset hears, or null
+    virtual uint8_t signal() const = 0;              // the handset's present signal; 0x3f: none
 
 protected:
     ~air_leg_owner() = default;

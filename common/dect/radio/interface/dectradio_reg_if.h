@@ -1,4 +1,4 @@
-// A registration at a master, as calls and handsets see it, and the radio's choice among them.
+// Interfaces of a registration at a master, and of the table of masters, for calls and handsets.
 #pragma once
 
 #include "common/dect/broadcast_children.h"
@@ -8,48 +8,48 @@
 
 namespace tarv_os {
 
-// Where a master wants names to be looked up.
+// The directory in which the master wants names to be looked up.
 struct directory_settings {
-    std::string server; // empty: the own directory
+    std::string server; // empty: this device's directory
     std::string user;
     std::string password;
     std::string base;
-    std::string name_attributes; // with commas between them
+    std::string name_attributes; // separated by commas
     std::string number_attributes;
 };
 
-// What the calls on it have from its master.
+// Settings from the master for the calls on its registration.
 struct master_settings {
     directory_settings directory;
     number_settings numbers;
     bool mirror = false; // it mirrors another master, which serves for it
     text conf_unit_number;
     text region_code;
-    text record; // where conversations are recorded
+    text record; // address for recorded calls
 };
 
 class dectradio_reg_if {
 public:
-    virtual context_t reference() const = 0; // a number that handsets keep; 0 is none
+    virtual context_t reference() const = 0; // number by which handsets refer to it; 0: none
     virtual shared_signaling master_signaling() const = 0;
-    virtual call* listen_call() const = 0; // at which the master calls, or null
+    virtual call* listen_call() const = 0; // receives the master's calls; may be null
     virtual const master_settings& settings() const = 0;
 
     // Only a broadcast registration has radios below it, and a signaling for the calls to them.
     virtual broadcast_children* children() { return nullptr; }
     virtual shared_signaling child_signaling() const { return {}; }
-    // Owns a leg whose call goes on at those radios, until it sends SERIAL_CLOSE to the serial that
-    // this returns.
+    // Owns a leg whose call continues at those radios, until the leg sends SERIAL_CLOSE to the
+    // returned serial.
     virtual serial* keep_leg(std::unique_ptr<serial>) { return nullptr; }
 
 protected:
-    virtual ~dectradio_reg_if() = default; // its friends could delete it
+    virtual ~dectradio_reg_if() = default; // virtual since friends could delete it
 
 private:
     friend class registration_use;
-    friend class dectradio_master_bc_reg; // whose calls use the registration that it belongs to
+    friend class dectradio_master_bc_reg; // its calls use the ordinary registration
     virtual void inc_usage() = 0;
-    virtual void dec_usage() = 0; // a learned one without any use ends
+    virtual void dec_usage() = 0; // an unused registration ends if it was learned
 };
 
 // Keeps a registration for a call or a leg.
@@ -77,18 +77,19 @@ public:
     virtual dectradio_reg_if* primary() const = 0; // null without a configured master
     virtual dectradio_reg_if* find(context_t reference) const = 0; // or null
 
-    // To the master of that registration, now or when it is up. Dropped for an unknown one.
+    // Sends to the master of that registration, now or when it is up. Drops the message if the
+    // registration is unknown.
     virtual void send(context_t registration, dect_message message) = 0;
 
-    // The master with that id, for a handset that has dialled it. The handset moves there when it
-    // belongs to another one, or the primary master is asked for the id: then ask again.
+    // The master whose id a handset has dialled. `ask_again`: the handset is moving there from
+    // another master, or the primary master has been asked for the id.
     struct choice {
         enum class outcome : uint8_t { use, ask_again, unusable, unknown } result;
-        dectradio_reg_if* registration = nullptr; // to `use`
+        dectradio_reg_if* registration = nullptr; // for outcome::use
     };
     virtual choice select_master(std::string_view id, std::string_view ipei) = 0;
 
-    // Where conversations are recorded when the registration says nothing.
+    // The address for recorded calls if the registration has none.
     virtual text recording_address() const = 0;
 
 protected:

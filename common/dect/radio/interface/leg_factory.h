@@ -1,4 +1,4 @@
-// Where a radio call gets its legs from.
+// Creates the legs of a radio call.
 #pragma once
 
 #include "common/dect/radio/interface/master_leg.h"
@@ -9,8 +9,8 @@ class radio_call;
 
 class radio_leg_factory {
 public:
-    // Without entity the leg makes one. A handset's call that gets no media is refused at once, and
-    // its leg is released.
+    // Without `entity` the leg creates one. A handset's call that gets no media is refused at once,
+    // and its leg is released.
     virtual std::unique_ptr<air_leg> make_air_leg(radio_call& owner, call_direction direction,
                                                   std::unique_ptr<facility_entity> entity) = 0;
     virtual std::unique_ptr<radio_master_leg>
@@ -21,10 +21,10 @@ protected:
     ~radio_leg_factory() = default;
 };
 
-// The serial of a radio call, with both faces that its legs see.
+// The base of a radio call, with the interfaces that its legs use.
 class radio_call : public serial, public air_leg_owner, public master_leg_owner {
 public:
-    void fault(log_event_error fault) override = 0; // of either side
+    void fault(log_event_error fault) override = 0; // from either side
 
 protected:
     using serial::serial;

@@ -1,4 +1,4 @@
-// A leg of a radio call towards the master, and what it asks of its call.
+// A leg of a radio call towards the master, and its interface to the call.
 #pragma once
 
 #include "common/dect/radio/interface/air_leg.h"
@@ -8,7 +8,7 @@ namespace tarv_os {
 
 enum class master_leg_state : uint8_t {
     init,
-    postponed, // the master has called
+    postponed, // called by the master, but not yet signalled
     dialing,
     proceeding,
     alerting,
@@ -23,15 +23,15 @@ enum class master_leg_state : uint8_t {
     released
 };
 
-// What a leg does in a transfer. The numbers appear in traces.
+// The steps of a leg in a transfer. Their numbers appear in traces.
 enum class transfer_step : uint8_t {
     none = 0,
-    target_waits = 1, // to be identified, until its call proceeds
+    target_waits = 1, // until its call proceeds and can be identified
     target_asked = 2,
     waits_for_target = 3,
     initiated = 5,
     deflected = 6,
-    asked_to_transfer = 7, // by the master; the radio call does it
+    asked_to_transfer = 7, // by the master; the radio call makes the transfer
     asked_to_reroute = 8,
     completing = 9, // the new call of such a transfer
     completing_proceeds = 10,
@@ -40,18 +40,20 @@ enum class transfer_step : uint8_t {
 
 class radio_master_leg;
 
-// A leg's part in a transfer.
+// The role of a leg in a transfer.
 class master_leg_transfer {
 public:
-    virtual const std::string& identity() const = 0; // given to the master; empty for none
+    virtual const std::string& identity() const = 0; // given to the master; empty if none
 
-    // To a number, or to the party of another leg. False when the leg is busy with a transfer.
+    // Transfer to a number, or to the party of another leg. False if the leg is in a transfer
+    // already.
     virtual bool deflect(event initiate) = 0;
     virtual bool transfer_to(radio_master_leg& target) = 0;
-    // The master wants this leg's call transferred, and the radio call has placed `target` for it.
+    // The master has asked to transfer this leg's call, and the radio call has placed `target` for
+    // it.
     virtual void expect_initiate(radio_master_leg& target) = 0;
     virtual void expect_reroute(radio_master_leg& target) = 0;
-    virtual void complete_for(radio_master_leg& transferred) = 0; // this is such a target
+    virtual void complete_for(radio_master_leg& transferred) = 0; // this leg is such a target
 
 protected:
     ~master_leg_transfer() = default;
@@ -60,26 +62,26 @@ protected:
 // The media between a leg's party and the handset.
 class master_leg_media {
 public:
-    virtual bool takes_dtmf() const = 0; // as events, else as a keypad
+    virtual bool takes_dtmf() const = 0; // as events; otherwise send a keypad
     virtual bool is_held() const = 0;    // by the party
     virtual packet channels() const = 0; // the last description from the master, or none
 
     virtual void send_channel_event(event e) = 0; // to the leg's channel
-    virtual void local_hold() = 0; // without telling the party: the handset hears a tone
+    virtual void local_hold() = 0; // without notifying the party: the handset hears a tone
     virtual void local_retrieve() = 0;
 
 protected:
     ~master_leg_media() = default;
 };
 
-// The radio call owns its legs. One that has ended says so by SIG_REL in from_master(), and stays
-// until the call removes it.
+// The radio call owns its legs. A leg reports its end by SIG_REL in from_master(), and stays until
+// the call removes it.
 class radio_master_leg : public retirable {
 public:
-    // Of a leg that has ended. A call that goes on at other radios keeps its leg.
+    // For a leg that has ended. It lives on if its call continues at other radios.
     virtual void leave_call(std::unique_ptr<radio_master_leg> self) { retire(std::move(self)); }
 
-    virtual unsigned number() const = 0; // unique in its call, the lowest that was free
+    virtual unsigned number() const = 0; // the lowest free number in its call
     virtual master_leg_state state() const = 0;
     virtual transfer_step step() const = 0;
     virtual call_direction direction() const = 0;
@@ -95,8 +97,8 @@ public:
     virtual void send_to_master(event e, std::vector<event> facilities = {}) = 0;
     virtual void send_master_facility(event facility) = 0;
 
-    // The master's setup, which has come for this leg. A kept one is worked on when replay_kept()
-    // says so; until then the master only learns that the call has been taken.
+    // Handles the master's setup for this leg. With keep::yes the setup waits for replay_kept();
+    // until then the master only learns that the call was accepted.
     enum class keep : uint8_t { no, yes };
     virtual void deliver(sig_event_setup setup, keep for_later) = 0;
     virtual void replay_kept() = 0;
@@ -104,7 +106,7 @@ public:
     virtual void remote_hold() = 0; // by the master
     enum class when : uint8_t { now, media_are_back };
     virtual void remote_retrieve(when retrieved) = 0;
-    virtual void call_waiting() = 0; // tells the caller that he waits
+    virtual void call_waiting() = 0; // notifies the caller
 
     virtual void open_conference_leg(const party_number& unit) = 0;
     virtual void close_conference_leg() = 0;
@@ -123,7 +125,7 @@ public:
     // The call that completes a transfer proceeds, or has failed. A partner that has ended is null.
     enum class outcome : uint8_t { failed, done };
     virtual void leg_joined(radio_master_leg& leg, radio_master_leg* partner, outcome result) = 0;
-    // Of a transfer or deflection; error 0 is success.
+    // The result of a transfer or deflection; error 0 is success.
     virtual void transfer_result(radio_master_leg& leg, radio_master_leg* partner,
                                  uint32_t error) = 0;
     virtual void conference_leg_ended(radio_master_leg& leg) = 0;

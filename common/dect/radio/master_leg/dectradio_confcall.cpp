@@ -2,7 +2,7 @@
 
 namespace tarv_os {
 
-// A leg that came by broadcast has the unit called by way of the ordinary registration.
+// For a leg that came by broadcast, the unit is called over the ordinary registration.
 static dectradio_reg_if& ordinary_registration(const radio_context& radio,
                                                dectradio_reg_if& registration) {
     dectradio_reg_if* const ordinary = radio.masters.find(registration.reference());

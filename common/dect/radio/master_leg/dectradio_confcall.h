@@ -6,7 +6,7 @@
 namespace tarv_os {
 
 // Calls the conference unit for the leg that owns it, so that the media of the remote party go
-// there directly. The radio call hears nothing of it.
+// there directly. The radio call isn't notified.
 class dectradio_confcall final : public dectradio_mastercall {
 public:
     MEM_CLASS_DESCRIBED(dectradio_confcall, "dectradio_confcall", describe)

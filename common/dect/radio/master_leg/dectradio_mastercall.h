@@ -9,8 +9,8 @@
 
 namespace tarv_os {
 
-// Knows the state of the call, and relays between master and radio call what neither it nor its
-// parts deal with themselves.
+// Tracks the state of the call, and relays the events between master and radio call that neither it
+// nor its parts handle.
 class dectradio_mastercall : public dectradio_reg_call, public radio_master_leg {
 public:
     MEM_CLASS_DESCRIBED(dectradio_mastercall, "dectradio_mastercall", describe)
@@ -94,8 +94,8 @@ private:
     const unsigned number_;
     master_leg_state state_ = master_leg_state::init;
     bool was_connected_ = false;
-    bool retrieve_later_ = false; // when the media are back
-    serial_ref keeper_;           // once it has left the radio call, which may be gone
+    bool retrieve_later_ = false; // when the media have resumed
+    serial_ref keeper_;           // owner after the leg has left its radio call, which may be gone
 
     // The master's setup, for a radio call that can't take it yet.
     struct kept_setup {

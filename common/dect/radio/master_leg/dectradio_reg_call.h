@@ -5,7 +5,7 @@
 //         void on_master_signal(event e, std::vector<event> facilities) override;
 //     };
 //
-// It has to be the first base of its leg.
+// It must be the first base class of the leg.
 #pragma once
 
 #include "common/dect/call_report.h"
@@ -16,12 +16,11 @@
 
 namespace tarv_os {
 
-// Has a call at the master with its facility entity and, when the leg wants one, its channel. One
-// that came by broadcast is also offered to the radios below, who compete with the leg for it.
+// Has a call at the master with its facility entity and, if the leg wants one, its channel. A
+// broadcast call is also offered to the radios below, which compete with the leg for it.
 class dectradio_reg_call : public serial {
 public:
-    // The master's setup, which has come for this leg. The master learns that the call has been
-    // taken, and the leg hears the setup like every other event.
+    // Accepts the master's setup for this leg, which then gets it like any other event.
     void take_setup(sig_event_setup setup);
 
 protected:
@@ -29,29 +28,29 @@ protected:
         const char* name = ""; // of the serial
         const char* log_name = "RADIOCALL";
         dectradio_reg_if& registration;
-        std::unique_ptr<facility_entity> entity; // which has read the setup; none: a new one
-        // No single handset is called. One that refuses such a call doesn't speak for the others.
+        std::unique_ptr<facility_entity> entity; // has decoded the setup; null: create one
+        // The call is for all handsets, so the refusal of one doesn't end it for the others.
         bool to_all = false;
     };
     dectradio_reg_call(radio_context& radio, place at);
 
-    // From the master. The call is gone after SIG_REL, which is the last one. It also comes when a
-    // radio below has taken the call. After the leg has sent SIG_DISC or SIG_REL no other comes.
+    // Events from the master. SIG_REL is the last one; it also comes when a radio below has taken
+    // the call. After the leg has sent SIG_DISC or SIG_REL, only SIG_REL follows.
     virtual void on_master_signal(event e, std::vector<event> facilities) = 0;
-    // To the master. Dropped when there is no call any more.
+    // Sends to the master, or drops the event if there is no call any more.
     void forward_to_master(event e, std::vector<event> facilities = {});
     bool has_call() const;
-    bool has_ended() const { return call_.has_ended(); } // at the radios below, too
+    bool has_ended() const { return call_.has_ended(); } // here and at the radios below
 
-    // All events of the channel but its end, after which there is none.
+    // All events of the channel except its end.
     virtual void on_channel_event(event) {}
     virtual void on_channel_closed() { end_check(); }
-    bool create_channel(const char* name); // false: the stack makes none
+    bool create_channel(const char* name); // false if the stack creates none
     void send_to_channel(event e);
     bool has_channel() const;
 
-    // Runs at the end of the call, here and at the radios below; a leg that was busy runs it again
-    // later.
+    // Called when the call has ended, here and at the radios below. A leg that was busy then calls
+    // it again later.
     void end_check() {
         if (call_.has_ended() && !busy())
             ended();
@@ -61,7 +60,7 @@ protected:
 
     radio_context& radio_;
     registration_use registration_;
-    call_report report_; // whose lines the option "log" shows
+    call_report report_; // its lines need the option "log"
 
 private:
     friend class forked_call;

@@ -98,7 +98,7 @@ void forked_call::from_leg(event e, std::vector<event> facilities) {
         leg_state_ = leg_state::rel_sent;
     else if (e.is<sig_event_disc>() && leg_state_ == leg_state::open)
         leg_state_ = leg_state::disc_sent;
-    // A call without a stack answers nothing.
+    // Without a stack the call would get no answer.
     if (!end_.get_call() && e.is<sig_event_setup, sig_event_disc, sig_event_rel>())
         send(*this, sig_event_rel{.cause = cause_ie::of(cause_destination_out_of_order)});
     if (passes(nullptr, e))
@@ -135,7 +135,7 @@ bool forked_call::passes(const dectradio_bc_reg_call* side, const event& e) {
     return e.is<sig_event_setup_ack, sig_event_call_proc, sig_event_progress, sig_event_facility>();
 }
 
-// Nobody is left, or the handset's user doesn't want the call, wherever it is.
+// True if no side is left, or if the user refuses the call, wherever the handset is.
 bool forked_call::clearing_passes(const cause_ie& cause) const {
     if (leg_state_ != leg_state::open && children_.empty())
         return true;

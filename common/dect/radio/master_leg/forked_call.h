@@ -1,5 +1,5 @@
-// A call of a master at this radio, and who may have it: a leg of the radio, and for a broadcast
-// call also the radios below.
+// A master's call at this radio. It is offered to a leg of the radio, and a broadcast also to the
+// radios below.
 #pragma once
 
 #include "common/dect/radio/broadcast/dectradio_bc_reg_call.h"
@@ -10,9 +10,8 @@ namespace tarv_os {
 class dectradio_reg_call;
 class dectradio_reg_if;
 
-// The first side that sends media, alerts or answers is selected; the others hear that the call was
-// answered elsewhere, and are heard no more. A part of its leg. Between the sides facilities travel
-// as local packets.
+// Selects the first side that sends media, alerts or answers. The others get "answered elsewhere",
+// and their events are ignored. Owned by its leg. Facilities between the sides are local packets.
 class forked_call final : public serial {
 public:
     forked_call(dectradio_reg_call& leg, const radio_context& radio, dectradio_reg_if& registration,
@@ -22,12 +21,12 @@ public:
     void from_leg(event e, std::vector<event> facilities);
     void from_child(dectradio_bc_reg_call& child, event e);
 
-    // What the leg has of it; null once it has heard SIG_REL.
+    // The leg's access to the call; null after it has received SIG_REL.
     call_end* leg_end() { return leg_has_call() ? &end_ : nullptr; }
     bool leg_has_call() const { return leg_state_ != leg_state::over && end_.get_call(); }
     bool leg_has_channel() const { return leg_has_call() && end_.channel(); }
 
-    // Neither the master nor any radio below has to do with it any more.
+    // True when the master and all radios below have released.
     bool has_ended() const { return !end_.get_call() && children_.empty(); }
 
 private:
@@ -52,8 +51,8 @@ private:
     std::vector<std::unique_ptr<dectradio_bc_reg_call>> children_; // those that haven't released
 
     leg_state leg_state_ = leg_state::open;
-    bool selected_; // from the start when nobody competes with the leg
-    const dectradio_bc_reg_call* winner_ = nullptr; // when selected: null for the leg
+    bool selected_; // from the start if no radio competes with the leg
+    const dectradio_bc_reg_call* winner_ = nullptr; // once selected; null: the leg
     bool released_ = false;                         // towards the master
 };
 

@@ -64,7 +64,7 @@ static packet as_remote(packet channels) {
     return channels;
 }
 
-// The party's channel starts anew, with the unit's description in place of a second channel's.
+// Restarts the party's channel with the unit's media description.
 void leg_conference::take_media(event e) {
     if (auto* media = e.as<sig_event_channels>(); media && unit_) {
         media->media.channels = as_remote(std::move(media->media.channels));

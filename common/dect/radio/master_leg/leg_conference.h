@@ -1,5 +1,5 @@
-// How the remote party of a leg takes part in a conference: by a leg of its own to the conference
-// unit, from which it then has its media.
+// Takes the remote party of a leg into a conference: by a separate leg to the conference unit,
+// which then exchanges media with the party.
 #pragma once
 
 #include "common/voip/sig_event.h"
@@ -27,10 +27,10 @@ public:
     void close();
     void party_clears();
     void unit_leg_ended();
-    void release_when_ended(const cause_ie& cause); // tells the radio call that the leg is over
+    void release_when_ended(const cause_ie& cause); // cause of SIG_REL to the radio call
 
-    void tell_unit(event facility); // nothing while it isn't on
-    void take_media(event e);       // of the party's call or its channel, while it is on
+    void tell_unit(event facility); // does nothing outside a conference
+    void take_media(event e);       // from the party's call or its channel, during the conference
 
 private:
     dectradio_mastercall& leg_;
@@ -39,7 +39,7 @@ private:
     dectradio_reg_if& registration_;
     std::unique_ptr<dectradio_confcall> unit_;
     bool on_ = false;
-    std::optional<cause_ie> release_cause_; // the party has gone
+    std::optional<cause_ie> release_cause_; // set when the party has released
 };
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// Which way the media of a call flow while one side or both hold it.
+// The direction of a call's media while one or both sides hold it.
 #pragma once
 
 #include "common/voip/channel_event.h"
@@ -9,14 +9,14 @@ class leg_hold {
 public:
     enum class remote : uint8_t {
         none,
-        held,    // the other side wants no media either way
-        notified // it only tells that it holds, and may play music
+        held,    // by the other side: no media in either direction
+        notified // the other side only reports its hold, and may play music
     };
 
     void set_remote(remote by) { remote_ = by; }
     bool by_remote() const { return remote_ != remote::none; }
 
-    // The own side holds or retrieves. False when the media stay as they are.
+    // Our side holds or retrieves. False if the media stay as they are.
     bool set_local(bool hold) {
         return std::exchange(local_, hold) != hold && remote_ != remote::held;
     }

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// In ticks: how long the target's master has to identify it, by what its call does.
+// Ticks that the target's master has to identify the call, depending on its progress.
 constexpr uint32_t proceeding_timeout = 1250;
 constexpr uint32_t alerting_timeout = 3000;
 constexpr uint32_t connected_timeout = 250;
@@ -30,7 +30,7 @@ void leg_transfer::take_facility(event& facility) {
         *this, facility);
 }
 
-// Another radio's or master's call is going to be transferred to that of this leg.
+// Another call will be transferred to this leg's call, and needs its identity.
 void leg_transfer::on_identify(fty_event_ct_identify&) {
     constexpr uint16_t identities = 10000;
     radio_.transfer_identity = (radio_.transfer_identity + 1) % identities;
@@ -38,9 +38,10 @@ void leg_transfer::on_identify(fty_event_ct_identify&) {
     leg_.send_master_facility(fty_event_ct_identify_result{.id = radio_.transfer_identity});
 }
 
-// ---- A transfer by the handset's user. The target's master identifies its call first; with that
-// identity the other master is asked to call there.
+// ---- Transfer by the handset's user
 
+// First the target's master identifies its call. Then the other master is asked to call there with
+// that identity.
 bool leg_transfer::transfer_to(radio_master_leg& target) {
     auto& other = static_cast<dectradio_mastercall&>(target);
     if (step_ != transfer_step::none || !other.transfer().be_target(leg_))
@@ -132,7 +133,7 @@ bool leg_transfer::deflect(event initiate) {
     return true;
 }
 
-// ---- One that the master has asked for. The old leg waits for what becomes of the new call.
+// ---- Transfer for the master: the old leg waits for the result of the new call
 
 void leg_transfer::expect_initiate(radio_master_leg& target) {
     enter(transfer_step::asked_to_transfer);
@@ -171,7 +172,7 @@ void leg_transfer::fail_completion() {
     owner_.leg_joined(leg_, transferred, master_leg_owner::outcome::failed);
 }
 
-// ---- What the call of this leg does
+// ---- Progress of this leg's call
 
 void leg_transfer::call_progresses(progress to) {
     const uint32_t timeout = to == progress::proceeds ? proceeding_timeout

@@ -1,5 +1,5 @@
-// A leg's part in a transfer: that of its own call to another party, or of another leg's call to
-// the party here.
+// The role of a leg in a transfer: of its own call to another party, or of another call to its
+// party.
 #pragma once
 
 #include "common/dect/radio/interface/master_leg.h"
@@ -18,7 +18,7 @@ public:
 
     transfer_step step() const { return step_; }
     const std::string& identity() const override { return identity_; }
-    const dectradio_mastercall* target() const; // whose identity is awaited, or null
+    const dectradio_mastercall* target() const; // leg whose identity is awaited, or null
 
     bool deflect(event initiate) override;
     bool transfer_to(radio_master_leg& target) override;
@@ -26,7 +26,7 @@ public:
     void expect_reroute(radio_master_leg& target) override;
     void complete_for(radio_master_leg& transferred) override;
 
-    // What the master says of the call.
+    // Progress of the leg's call at the master.
     enum class progress : uint8_t { proceeds, alerts, connects };
     void call_progresses(progress to);
     void call_ends();
@@ -39,7 +39,7 @@ private:
     void on_diverted(fty_event_diversion_callreroute_result& result);
 
     void enter(transfer_step step) { step_ = step; }
-    dectradio_mastercall* leave(); // gives the partner, or null
+    dectradio_mastercall* leave(); // returns the partner, or null
     void time_out();
 
     bool be_target(dectradio_mastercall& transferred);

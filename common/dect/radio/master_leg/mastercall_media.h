@@ -1,4 +1,4 @@
-// The channel of a leg, by which the media of its party come to the handset.
+// The channel of a leg, over which its party and the handset exchange media.
 #pragma once
 
 #include "common/dect/radio/interface/master_leg.h"
@@ -25,7 +25,7 @@ public:
     void local_retrieve() override;
 
     void init(coder_config config);
-    void take_description(event& signal); // of the master
+    void take_description(event& signal); // media description from the master
     void take_facility(const event& facility);
     void from_channel(event e);
 
@@ -34,7 +34,7 @@ private:
 
     dectradio_mastercall& leg_;
     master_leg_owner& owner_;
-    leg_conference& conference_; // which has the media of the party while it is on
+    leg_conference& conference_; // handles the party's media while it is on
     const radio_context& radio_;
     leg_hold hold_;
     packet channels_;

@@ -1,4 +1,4 @@
-// What the administration sees of a leg towards the master.
+// XML of a leg towards the master, for the administration.
 #include "common/dect/radio/master_leg/dectradio_confcall.h"
 
 namespace tarv_os {

@@ -12,8 +12,8 @@ namespace tarv_os {
 
 class quickdb;
 
-// A connection to one server, which binds when it is first needed. It belongs to its quickdb; when
-// that is gone, it unbinds and then goes to the close receiver.
+// A connection to one server, which binds when it is first needed. Owned by its quickdb; when that
+// is gone, the connection unbinds and then goes to the close receiver.
 class quickdb_ldap final : public serial {
 public:
     MEM_CLASS(quickdb_ldap, "quickdb_ldap")
@@ -31,26 +31,26 @@ private:
     void on_disconnected(ldap_event_disconnected& e);
     bool connect(const text& dn, const text& password);
 
-    quickdb* owner_; // null when it is closing
+    quickdb* owner_; // null while closing
     const ip_addr addr_;
     const uint16_t port_;
     serial_ptr<ldapapi> directory_;
     serial_ptr<ldap_conn> connection_;
     bool bound_ = false;
-    std::vector<ldap_event_search> waiting_; // for the bind
+    std::vector<ldap_event_search> waiting_; // until it is bound
 };
 
 class quickdb {
 public:
-    // What a search has found, or why it failed. Context 0: a connection was lost before its bind.
+    // Receives a search's result or failure. Context 0: a connection was lost before its bind.
     using answer = std::function<void(const ldap_event_search_result&)>;
 
     quickdb(const serial& owner, bool trace, answer tell);
     quickdb(const quickdb&) = delete;
-    ~quickdb(); // nothing is answered any more
+    ~quickdb(); // no more answers after this
 
-    // An address with or without a port; empty: the directory in the device. A search that can't be
-    // made has no answer.
+    // `place` is an address with or without a port; empty: this device's directory. A search that
+    // can't be sent gets no answer.
     struct server {
         std::string place;
         text dn;

@@ -17,7 +17,7 @@ void remote_party::set(const party_number& number, const ucs2_text& alias) {
         address_.h323 = alias;
 }
 
-// ---- What the master tells of him
+// ---- Party data from the master
 
 void remote_party::take_facility(event& facility) {
     dispatch<&remote_party::on_transferred, &remote_party::on_picked_up, &remote_party::on_name>(
@@ -44,7 +44,7 @@ void remote_party::on_name(fty_event_name_identification& e) {
         address_.dn = e.name.empty() ? text(e.name_ucs2.utf8()) : e.name;
 }
 
-// ---- His name
+// ---- Name lookup
 
 static std::vector<std::string> attribute_names(std::string_view list) {
     std::vector<std::string> names;
@@ -53,8 +53,9 @@ static std::vector<std::string> attribute_names(std::string_view list) {
     return names;
 }
 
-// The number as directories may write it, with any separators; one that doesn't follow the dialling
-// conventions as it is. Whatever a caller sends stays a value.
+// The number as search value: a pattern for directories that write separators or, if it doesn't
+// follow the dialling conventions, the digits as they are. Escaped, since callers can send
+// anything.
 static std::string number_value(const party_number& number, const number_settings& dialling) {
     constexpr size_t max_digits = 62;
     const std::string_view digits = number.digits().substr(0, max_digits);
@@ -73,8 +74,9 @@ void remote_party::query_directory() {
     give_up();
     const directory_settings& directory = settings_->directory;
     const std::vector<std::string> in = attribute_names(directory.number_attributes);
+    // A party that withholds its number doesn't want its name to be shown either.
     if (directory.base.empty() || directory.name_attributes.empty() || in.empty() ||
-        !address_.number.digit_count() || address_.number.is_restricted()) // or withholds his name
+        !address_.number.digit_count() || address_.number.is_restricted())
         return;
     const std::string value = number_value(address_.number, settings_->numbers);
     std::string filter;

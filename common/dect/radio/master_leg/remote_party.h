@@ -1,4 +1,5 @@
-// Who is at the other end of a leg, with his name from the directory that the master has named.
+// The party at the other end of a leg, with its name from the directory that the master has
+// configured.
 #pragma once
 
 #include "common/dect/radio/master_leg/quickdb.h"
@@ -11,18 +12,18 @@ struct master_settings;
 
 class remote_party {
 public:
-    // Each name that is found is told, unless the search has been given up. Without settings none
-    // is looked up.
+    // `tell` is called for each name found, unless the search has been given up. Without settings
+    // no names are looked up.
     remote_party(const serial& owner, bool trace, const master_settings* settings,
                  std::function<void(const std::string& name)> tell);
 
     const endpoint_addr& address() const { return address_; }
-    void set(const party_number& number, const ucs2_text& alias); // what is given of them
+    void set(const party_number& number, const ucs2_text& alias); // ignores empty arguments
     void add_digits(std::string_view digits) { address_.number.append(digits); }
-    void take_facility(event& facility); // that names him, or another in his place
+    void take_facility(event& facility); // may contain the party's name, or a new party
 
     void query_directory();
-    void query_unknown_name(); // only when he has no name yet
+    void query_unknown_name(); // does nothing if the name is known
     void give_up() { ++last_search_; }
 
 private:

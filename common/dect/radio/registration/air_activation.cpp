@@ -36,8 +36,8 @@ void air_activation::master_up(const packet& alias) {
 }
 
 void air_activation::master_down() {
-    // A further master that is out of reach reports that again and again, and no handset of the
-    // primary one is concerned.
+    // An additional master that is out of reach would cause this again and again, though it doesn't
+    // affect the primary master's handsets.
     const dectradio_reg* const primary = parts_.masters.primary();
     const bool serves = !parts_.radio.zero_argument && primary && primary->link().registered();
     if (serves || std::exchange(down_told_, true))

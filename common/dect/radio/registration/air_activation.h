@@ -1,5 +1,5 @@
-// What the air side hears of the masters as a whole: who the master is, whether there is one, and
-// whether the radio is to be on the air.
+// Notifies the air side of the masters as a whole: the identity that the master has assigned,
+// whether there is a master, and whether the radio may be on the air.
 #pragma once
 
 #include "common/os/part_timer.h"
@@ -14,21 +14,22 @@ class air_activation {
 public:
     explicit air_activation(radio_parts& radio);
 
-    // Of a configured registration. The primary master names the radio by an alias.
+    // For a configured registration. `alias` is the identity that the primary master assigns.
     void master_up(const packet& alias);
     void master_down();
 
-    // After any registration has come up or has been told all handsets, and after any loss.
+    // Call check_up() when a registration has come up or has received all handsets, and
+    // check_down() after a loss.
     void check_up();
     void check_down();
-    // A radio with system argument 0 waits until all registrations have been told their handsets;
-    // one that has ended is no longer waited for.
+    // With the system argument 0 the radio waits until all registrations have received their
+    // handsets. Call this also when a registration has ended.
     void check_complete();
     void reconfigure_when_up() { reconfigures_ = true; }
     bool reconfigures() const { return reconfigures_; }
 
-    bool announced() const { return announced_; } // the master, to a radio with system argument 0
-    const text& identity() const { return identity_; } // what the master has called the radio
+    bool announced() const { return announced_; }      // the master; only with system argument 0
+    const text& identity() const { return identity_; } // assigned by the master
 
 private:
     void deactivate();

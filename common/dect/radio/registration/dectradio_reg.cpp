@@ -20,7 +20,7 @@ packet radio_alias(const radio_context& radio) {
     return alias;
 }
 
-// ---- It begins
+// ---- Construction
 
 static signaling_config config_of(dectradio_reg& registration, const radio_context& radio,
                                   const dectradio_reg::place& at) {
@@ -64,7 +64,7 @@ dectradio_reg::~dectradio_reg() {
         send(*listener_, sig_event_listen_cancel{});
 }
 
-// ---- What others ask of it
+// ---- Queries
 
 bool dectradio_reg::is_at(const ip_addr& addr, const ip_addr& alternate) const {
     const auto given = [](const ip_addr& each) { return !ip_addr_is_unspecified(each); };
@@ -106,7 +106,7 @@ void dectradio_reg::on_up(ras_event_registration_up& e) {
     if (broadcast_)
         broadcast_->registration_up();
     if (parts_.radio.zero_argument) {
-        // The primary master is asked by master_up().
+        // master_up() sends this request to the primary master.
         if (from_ == place::origin::extra || learned())
             link_.send(users_message(users_request{.all = true}));
     } else {
@@ -147,7 +147,7 @@ void dectradio_reg::on_message(ras_event_tarvelonics_data& e) {
         take_master_message(parts_, this, e.data);
 }
 
-// ---- Uses, and the end of a learned one
+// ---- Use counts, and the end of a learned registration
 
 void dectradio_reg::count(uint32_t& counter, int step, const char* what) {
     if (step < 0 && !counter)
@@ -175,7 +175,7 @@ void dectradio_reg::dec_request() {
 }
 
 void dectradio_reg::end_unused() {
-    // With system argument 0 its handsets don't count as uses.
+    // With the system argument 0, handsets aren't counted as uses.
     const bool has_handsets = parts_.radio.zero_argument && parts_.users.next_of(number_, "");
     if (usages_ || requests_ || has_handsets || !learned() || std::exchange(ending_, true))
         return;

@@ -15,8 +15,8 @@ struct radio_parts;
 
 packet radio_alias(const radio_context& radio); // as the radio is known to masters
 
-// The configured ones stay as long as the radio. A learned one, which a master has named for a
-// handset or a call, ends when nobody uses it any more: it sends SERIAL_CLOSE to the radio.
+// Configured registrations stay as long as the radio. A learned one, to which a master has referred
+// a handset or a call, sends SERIAL_CLOSE to the radio when it is no longer used.
 class dectradio_reg final : public serial, public dectradio_reg_if {
 public:
     MEM_CLASS(dectradio_reg, "dectradio_reg")
@@ -27,13 +27,13 @@ public:
         uint16_t port = 0;
         uint16_t broadcast_radios_port = 0;
         uint16_t broadcast_master_port = 0;
-        uint32_t delay = 0;      // of the registration, in seconds
+        uint32_t delay = 0;      // before the registration, in seconds
         uint32_t test_index = 0; // of a test registration
     };
     dectradio_reg(radio_parts& parts, const place& at);
     ~dectradio_reg() override;
 
-    // ---- As calls see it
+    // ---- Interface for calls
     context_t reference() const override { return number_; }
     shared_signaling master_signaling() const override { return link_.shared(); }
     call* listen_call() const override { return listener_; }
@@ -42,12 +42,12 @@ public:
     // ---- The master
     bool learned() const { return from_ == place::origin::learned; }
     bool ending() const { return ending_; }
-    bool is_at(const ip_addr& addr, const ip_addr& alternate) const; // one of its addresses is this
+    bool is_at(const ip_addr& addr, const ip_addr& alternate) const; // has one of these addresses
     const ip_addr& configured_address() const { return at_.addr; }
     uint16_t port() const { return port_; }
     bool usable() const { return link_.up() || settings().mirror; } // a standby isn't
     const master_profile& profile() const { return profile_; }
-    void take(const radio_info& told); // of itself
+    void take(const radio_info& told); // settings from the master
     void all_users_told() { users_complete_ = true; }
     bool users_complete() const { return users_complete_; }
 
@@ -56,10 +56,10 @@ public:
     ip_addr broadcast_address() const;
     std::string broadcast_xml() const;
 
-    // ---- Requests for handsets that it hasn't answered yet
+    // ---- Open requests for handsets
     void inc_request();
     void dec_request();
-    void end_unused(); // if it is a learned one, and has neither uses nor requests
+    void end_unused(); // if it was learned and has neither uses nor requests
 
 private:
     void serial_event(serial* sender, event& e) override;
@@ -83,14 +83,14 @@ private:
     const uint16_t port_;
     master_link link_;
     master_profile profile_;
-    bool users_complete_ = false;                        // since it was up
+    bool users_complete_ = false;                        // since it came up
     std::unique_ptr<dectradio_master_bc_reg> broadcast_; // not for a learned one
     serial_ptr<call> listener_;
     bool ending_ = false;
 
     uint32_t usages_ = 0;
     uint32_t requests_ = 0;
-    uint32_t losses_ = 0; // since it was up
+    uint32_t losses_ = 0; // since it came up
     handset_announcer announcer_{*this, parts_, number_};
 };
 

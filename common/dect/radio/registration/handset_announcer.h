@@ -1,4 +1,4 @@
-// Tells the air side that the master of its handsets is up, one handset after the other.
+// Notifies the air side that the master of its handsets is up, for one handset after the other.
 #pragma once
 
 #include "common/os/part_timer.h"
@@ -13,7 +13,7 @@ class handset_announcer {
 public:
     handset_announcer(serial& owner, radio_parts& parts, context_t registration);
 
-    void start(); // from the first one
+    void start(); // begins with the first handset
     void stop() { pause_.stop(); }
 
 private:
@@ -22,7 +22,7 @@ private:
     radio_parts& parts_;
     const context_t registration_;
     part_timer pause_;
-    std::string last_; // the IPEI
+    std::string last_; // IPEI of the last handset
 };
 
 } // namespace tarv_os

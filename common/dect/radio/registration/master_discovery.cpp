@@ -34,7 +34,7 @@ void dectradio_uninit_reg::on_up(ras_event_registration_up& e) {
     link_.came_up(e);
 }
 
-// Which firmware would do is worth knowing, whatever happens later.
+// The reason "incompatible firmware" stays, whatever happens later: it tells the user what to do.
 void dectradio_uninit_reg::on_down(ras_event_registration_down& e) {
     constexpr auto firmware = static_cast<uint16_t>(dect_reason::incompatible_firmware);
     link_.went_down(link_.reason() == firmware ? firmware : e.reason);

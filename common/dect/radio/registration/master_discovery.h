@@ -1,5 +1,5 @@
-// How a radio without a configured master finds one: it registers at all that answer, until one of
-// them configures it.
+// Finds a master for a radio that has none configured: registers at all masters that answer, until
+// one of them configures the radio.
 #pragma once
 
 #include "common/dect/radio/registration/master_link.h"

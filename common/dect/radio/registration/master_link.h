@@ -1,5 +1,5 @@
-// A radio's signaling to a gatekeeper of a master: whether it is registered there, and the messages
-// that wait for that.
+// A radio's signaling to a master's gatekeeper: the state of its registration, and messages that
+// wait until it is registered.
 #pragma once
 
 #include "common/dect/protocol/dect_message.h"
@@ -13,7 +13,7 @@ class master_link {
 public:
     enum class state : uint8_t { down, up, standby };
 
-    // Without a provider, or when that makes none, there is no signaling and nothing ever happens.
+    // Without a provider, or if that creates no signaling, nothing ever happens.
     master_link(serial& user, voip_provider* provider, const signaling_config& config);
     master_link(const master_link&) = delete;
     ~master_link(); // closes the signaling, if close() hasn't
@@ -27,8 +27,8 @@ public:
     uint16_t reason() const { return reason_; }         // of the last loss; 0 when registered
 
     void came_up(const ras_event_registration_up& e); // sends what has waited
-    void went_down(uint16_t reason);                  // and drops it
-    void send(packet message);                        // now, or when it comes up
+    void went_down(uint16_t reason);                  // drops what has waited
+    void send(packet message);                        // now, or after came_up()
     void send(dect_message message) { send(write_dect_message(std::move(message))); }
 
     void tell(event e); // RAS_START and the like

@@ -8,7 +8,7 @@ bool master_profile::has_id(std::string_view id) const {
     return str::equal_nocase(id_, id);
 }
 
-// "telephoneNumber:+49,mobile" is a list of attributes with something that only masters use.
+// Keeps only the names of a list such as "telephoneNumber:+49,mobile"; the rest is for masters.
 static std::string names_alone(std::string_view attributes) {
     std::string names;
     bool in_name = true;

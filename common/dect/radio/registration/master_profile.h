@@ -1,4 +1,4 @@
-// What a master has told a radio of itself.
+// Data that a radio has received from a master.
 #pragma once
 
 #include "common/dect/protocol/master_messages.h"
@@ -10,7 +10,7 @@ class master_profile {
 public:
     static constexpr const char* unknown_id = "unknown";
 
-    const std::string& id() const { return id_; } // as it calls itself; unknown_id before
+    const std::string& id() const { return id_; } // unknown_id until the master has sent it
     bool has_id(std::string_view id) const;
     const master_settings& settings() const { return settings_; } // for the calls there
     uint8_t dev_mm_support() const { return dev_mm_support_; }    // for its handsets

@@ -11,7 +11,7 @@ namespace tarv_os {
 
 using origin = dectradio_reg::place::origin;
 
-// ---- The configured ones
+// ---- Configured masters
 
 static uint32_t stored_delay() {
     const auto stored =
@@ -66,7 +66,7 @@ void master_table::start_tests(const dect_registrar_place& master) {
                                          .test_index = options.test_reg_offset + i}));
 }
 
-// ---- Those that a master has named
+// ---- Learned masters
 
 uint16_t master_table::free_port() const {
     uint16_t port = dect_port::learned_masters;
@@ -93,7 +93,7 @@ void master_table::closed(const serial* ended) {
         parts_.activation.check_complete();
 }
 
-// ---- Looking up, and sending
+// ---- Lookup and sending
 
 dectradio_reg* master_table::find(context_t reference) const {
     if (primary_ && primary_->reference() == reference)
@@ -135,7 +135,7 @@ bool master_table::all_users_complete() const {
            std::ranges::all_of(others_, [](const auto& each) { return each->users_complete(); });
 }
 
-// ---- The master that a handset wants
+// ---- Masters that handsets dial
 
 void master_table::find_conflicts() {
     conflicts_.clear();

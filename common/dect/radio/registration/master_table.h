@@ -1,5 +1,5 @@
-// The registrations of a radio: at the configured master, at further ones, and at those that a
-// master has named. A radio without a configured master looks for one.
+// The registrations of a radio: at the configured master, at additional ones, and at those to which
+// a master has referred it. A radio without a configured master looks for one.
 #pragma once
 
 #include "common/dect/radio/registration/dectradio_reg.h"
@@ -16,9 +16,9 @@ class master_table final : public radio_masters {
 public:
     explicit master_table(radio_parts& parts) : parts_(parts) {}
 
-    // The registrations of the options, or the search for a master.
+    // Starts the configured registrations, or the search for a master.
     void start(std::span<const extra_master> extra_masters, const text& password);
-    void closed(const serial* ended); // nothing when it is none of these
+    void closed(const serial* ended); // does nothing for other objects
 
     dectradio_reg* primary() const override { return primary_.get(); }
     dectradio_reg* find(context_t reference) const override;
@@ -27,17 +27,17 @@ public:
     text recording_address() const override;
 
     template <class Message>
-    void send_to_primary(Message message) { // a dect_message, or one that passes unread
+    void send_to_primary(Message message) { // a dect_message, or one passed on unread
         if (primary_)
             primary_->link().send(std::move(message));
     }
-    void send_to_others(const packet& message); // beside the primary one
+    void send_to_others(const packet& message); // all except the primary one
 
-    // The master that another one has named, of whom it isn't ending.
+    // For a referral: the registration at that master, unless it is ending, or a new one.
     dectradio_reg* find_at(const ip_addr& addr, const ip_addr& alternate) const;
     dectradio_reg& learn(const dect_registrar_place& master);
 
-    void find_conflicts(); // between the ids of the masters
+    void find_conflicts(); // masters with the same id
     bool id_conflict(const dectradio_reg& of) const { return conflicts_.contains(of.reference()); }
     bool any_id_conflict() const;
     bool any_registered() const;

@@ -1,4 +1,4 @@
-// An administrator who has logged in.
+// The session of an administrator.
 #pragma once
 
 #include "common/dect/users/admin/users_admin.h"
@@ -10,7 +10,7 @@ class dectusers_admin final : public modular_session {
 public:
     MEM_CLASS(dectusers_admin, "dectusers_admin")
 
-    // None for an account without rights.
+    // Null for an account without rights.
     static std::unique_ptr<dectusers_admin> create(users_admin& admin, const modular_login& login);
 
     packet cmd(packet command) override;

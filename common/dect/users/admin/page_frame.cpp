@@ -1,4 +1,5 @@
-// What the frame around the pages shows, and what the device is and has: pages leave out the rest.
+// Data for the frame around the pages, and the device's capabilities, by which pages hide
+// unavailable parts.
 #include "common/dect/users/admin/users_admin.h"
 #include "common/dect/users/system_object.h"
 #include "common/protocol/http/httpfile.h"

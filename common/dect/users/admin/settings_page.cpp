@@ -9,10 +9,10 @@
 
 namespace tarv_os {
 
-// The directory has a password that isn't known here.
+// Shown for a password in the directory that this device doesn't know.
 constexpr std::string_view unknown_secret = "-";
 
-// ---- Showing
+// ---- Display
 
 packet settings_page::show(arguments words) const {
     const dect_roles& roles = database_.device.roles;
@@ -60,7 +60,7 @@ settings_page::password_fields settings_page::read_password(const users_page_req
     return {.wanted = wanted};
 }
 
-// Without our key, only the password that opens the directory's secrets is taken.
+// Without the key, only a password that decrypts the directory's secrets is accepted.
 const char* settings_page::set_password(const std::string& wanted) {
     credentials& secrets = database_.secrets;
     if (!secrets.set_password(wanted))
@@ -75,7 +75,7 @@ static std::optional<std::string> field(arguments words, const std::string& name
     return value ? std::optional(str::collapse_blanks(str::url_decode(value))) : std::nullopt;
 }
 
-// The letters for the protection of media are the same for both coders.
+// SRTP suite and keying are the same for both coders.
 static coder_config read_coder(arguments words, const std::string& name, const coder_config& before,
                                uint8_t default_keying) {
     const auto flag = [&](const char* part, const char* letter) {

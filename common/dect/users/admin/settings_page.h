@@ -11,13 +11,13 @@ public:
         : database_(database), options_(options) {}
 
     packet show(arguments words) const;
-    packet submit(const users_page_request& request); // a wrong form changes nothing
+    packet submit(const users_page_request& request); // an invalid form changes nothing
 
-    bool needs_reset() const { return needs_reset_; } // for what has been submitted
+    bool needs_reset() const { return needs_reset_; } // submitted changes need a reset
 
 private:
     struct password_fields {
-        std::string wanted; // empty: it stays
+        std::string wanted; // empty: unchanged
         const char* error = nullptr;
     };
     static password_fields read_password(const users_page_request& request);

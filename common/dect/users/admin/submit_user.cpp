@@ -1,4 +1,4 @@
-// A user is saved or deleted. The answer waits until the directory has taken that.
+// Saves or deletes a user. The reply waits until the directory has confirmed.
 #include "common/dect/users/admin/user_form.h"
 #include "common/dect/users/admin/users_admin.h"
 #include "common/dect/users/dectuser_table.h"
@@ -47,7 +47,7 @@ static packet page_with(const users_context& database, dect_rights rights, const
     return page.finish();
 }
 
-// After "Apply" the form stays open, with the user as he is now.
+// After "Apply" the form stays open and shows the user's new data.
 static packet page_of_saved(const users_context& database, dect_rights rights,
                             const dectuser* user) {
     users_page page("show", rights);

@@ -115,7 +115,7 @@ void user_form::take_user_field(field which, const std::optional<std::string>& v
     std::erase_if(shown_, [&](const auto& field) { return field.first == field_names[place]; });
     if (given)
         shown_.emplace_back(field_names[place], *given);
-    // A name or an identity that is empty says nothing; other fields are cleared.
+    // An empty long name or GUID is ignored; other empty fields are cleared.
     if (given.value_or("").empty() && (which == field::cn || which == field::guid))
         return;
     user.*members[place - static_cast<size_t>(field::cn)] = given.value_or("");
@@ -128,7 +128,7 @@ void user_form::take_handset_field(field which, const std::optional<std::string>
     if (which == field::gw_ipei)
         return take_ipei(given);
     if (has_handset_)
-        return; // a user has one
+        return; // a user has only one
     if (which == field::gw_end)
         end_handset();
     else if (which == field::gw_ac)
@@ -151,7 +151,7 @@ void user_form::take_handset_field(field which, const std::optional<std::string>
 
 void user_form::take_ipei(const std::string& value) {
     if (value.empty())
-        return; // a handset that is still to log in
+        return; // no handset has logged in yet
     std::string ipei = value;
     if (const dect_check checked = dect_ipei_check(ipei); !checked) {
         fail(ipei_error(checked));
@@ -199,7 +199,7 @@ void user_form::end_handset() {
         fail("AC missing");
 }
 
-// The secrets of a subscription belong to the handset that has it.
+// Drops a subscription without IPEI, and a cipher key without subscription or CKI.
 void user_form::finish_handset() {
     if (!has_handset_)
         return;
@@ -218,7 +218,7 @@ void user_form::finish_handset() {
     }
 }
 
-// ---- What is wrong with it
+// ---- Validation
 
 const char* user_form::error_for(const dectuser* submitted) const {
     if (error_)

@@ -1,4 +1,4 @@
-// The form of one user with his handset, as it was sent.
+// A submitted form with a user and the user's handset.
 #pragma once
 
 #include "common/dect/handset_checks.h"
@@ -15,10 +15,10 @@ public:
     std::optional<std::string> action; // "OK", "Apply", "Delete", "Cancel"
     submitted_user user;
 
-    const char* error() const { return error_; } // what is wrong with the fields; null for nothing
-    // The same with what depends on whose form it is; null for a new user.
+    const char* error() const { return error_; } // the first error in the fields, or null
+    // Also checks the form against the user that it changes, which is null for a new one.
     const char* error_for(const dectuser* submitted) const;
-    // The element "user" of the answer shows what was sent.
+    // The reply's element "user" shows the submitted values.
     xml_body_node write_xml(xml_body_node page) const;
     void write_handset(xml_body_node user_element) const;
 
@@ -33,7 +33,7 @@ private:
     void take_code(const std::string& value);
     void end_handset();
     void finish_handset();
-    void fail(const char* error) { error_ = error_ ? error_ : error; } // the first one stands
+    void fail(const char* error) { error_ = error_ ? error_ : error; } // keeps the first error
 
     const users_context& database_;
     const char* error_ = nullptr;
@@ -41,9 +41,9 @@ private:
     std::vector<std::pair<const char*, std::string>> shown_;
 
     gw_value handset_;
-    bool has_handset_ = false; // all of its fields have come
+    bool has_handset_ = false; // all of its fields were submitted
     bool has_cki_ = false;
-    const dectendpoint* by_ipei_ = nullptr; // who has these already
+    const dectendpoint* by_ipei_ = nullptr; // existing handsets with this IPEI and CKI
     const dectendpoint* by_cki_ = nullptr;
 };
 

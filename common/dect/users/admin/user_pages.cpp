@@ -1,4 +1,4 @@
-// The list of the users, and what else is asked of it.
+// The list of users, their export, and the form of a handset's features.
 #include "common/dect/location_provider.h"
 #include "common/dect/master_state.h"
 #include "common/dect/users/admin/users_admin.h"
@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// A second click on a column turns its order around.
+// A second click on a column reverses its order.
 static std::string sort_order(const users_page_request& request) {
     const std::string given = request.value("/sort-order").value_or("up");
     const auto column = request.value("/sort"), last = request.value("/sort-last");
@@ -88,7 +88,7 @@ packet export_users(users_admin& admin, const users_page_request& request) {
     return lines;
 }
 
-// Whoever knows the features of the handset has the form for them.
+// An observer that knows the handset's features handles the form for them.
 packet submit_feature_form(users_admin& admin, const users_page_request& request) {
     const users_context& database = admin.database;
     guid id{};

@@ -1,5 +1,5 @@
-// The administration of a DECT system's users and handsets: its pages, and the one change in the
-// directory that it waits for.
+// The administration of a DECT system's users and handsets: its pages, and the directory change for
+// which a page is waiting.
 #pragma once
 
 #include "common/dect/users/admin/settings_page.h"
@@ -10,7 +10,7 @@ namespace tarv_os {
 
 class users_admin {
 public:
-    // The options are the module's own, which stand in its form too.
+    // `options` belong to the module, but are also in this form.
     users_admin(users_context& database, config_context& options)
         : database(database), settings(database, options), import(database, pending) {}
 

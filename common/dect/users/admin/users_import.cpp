@@ -111,7 +111,7 @@ import_result users_import::read_handset(std::string_view line) {
     return import_result::ok;
 }
 
-// ---- Looking at what waits
+// ---- Preview
 
 packet users_import::preview(const users_page_request& request) const {
     users_page page("show", request.rights);
@@ -158,14 +158,14 @@ packet users_import::clear_handsets(const users_page_request& request) {
     return closed_page(request);
 }
 
-// ---- Adding it
+// ---- Adding the users and handsets
 
 void users_import::count(bool ok) {
     ++(ok ? added_ : failed_);
 }
 
-// Passes over those whose name, number or handset somebody has got in the meantime. Without the
-// directory the others go on waiting.
+// Skips users whose name, number or handset has been taken in the meantime. Without the directory,
+// the others stay.
 bool users_import::commit_next_user() {
     while (!users_.empty() && database_.directory.connected()) {
         const auto next = users_.extract(users_.begin());
@@ -215,7 +215,7 @@ packet users_import::commit_users(const users_page_request& request) {
     return {};
 }
 
-// Why handsets couldn't be stored: either the store is full, or they were there already.
+// Why handsets couldn't be added: either the store is full, or they existed already.
 static const char* reason_of_failure() {
     constexpr char subscriptions[] = "GW-DECT/PP";
     constexpr char trial[] = "test";

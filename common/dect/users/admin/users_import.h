@@ -1,5 +1,5 @@
-// Users and handsets from files. They wait here until the administrator has looked at them and has
-// them added.
+// Imports users and handsets from files. They wait here until the administrator has reviewed and
+// added them.
 #pragma once
 
 #include "common/dect/users/admin/users_page.h"
@@ -19,7 +19,7 @@ public:
     packet preview(const users_page_request& request) const;
     packet clear_users(const users_page_request& request);
     packet clear_handsets(const users_page_request& request);
-    packet commit_users(const users_page_request& request); // one after the other
+    packet commit_users(const users_page_request& request); // adds one user after the other
     packet commit_handsets(const users_page_request& request);
 
 private:
@@ -33,13 +33,13 @@ private:
     void read_file(std::string_view lines, file_kind kind);
     import_result read_user(std::string_view line);
     import_result read_handset(std::string_view line);
-    bool commit_next_user(); // false: there is none left
+    bool commit_next_user(); // false: none left
     void count(bool ok);
 
     users_context& database_;
     held_answer& pending_;
 
-    std::optional<std::string> file_; // what has come of it; none when it is too large
+    std::optional<std::string> file_; // received so far; none if it is too large
     file_kind kind_ = file_kind::users;
     std::vector<line_error> errors_;
 

@@ -52,7 +52,7 @@ bool is_subscribing_offered(const users_context& database, const users_page_requ
            database.replication.lets_subscribe();
 }
 
-// The request comes first: it ends an older one, with which the handset stops subscribing.
+// Send the request first: it ends an older one, which also ends the handset's subscribing state.
 void subscribe_as_asked(users_context& database, const users_page_request& request) {
     const std::string ipei = request.value("/subscribe").value_or("");
     if (!request.may_edit() || !database.handsets.find(ipei))

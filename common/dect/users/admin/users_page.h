@@ -1,6 +1,6 @@
-// What the pages of the DECT users' administration share.
+// Shared by the administration pages of the DECT users.
 //
-// A page's function answers with XML, or with none when its answer comes later.
+// The function of a page returns XML, or nothing if the reply follows later.
 #pragma once
 
 #include "common/dect/handset_checks.h"
@@ -10,13 +10,13 @@
 
 namespace tarv_os {
 
-// A command of somebody who may do what the rights say.
+// A command, with the rights of the user who sent it.
 struct users_page_request {
     serial& requester;
-    arguments words; // from the command's own on
+    arguments words; // from the command on
     dect_rights rights = dect_rights::none;
-    text user;                 // who has logged in
-    bool is_one_of_us = false; // a user of the system, not an administrator of the device
+    text user;                 // name of the logged-in user
+    bool is_one_of_us = false; // user of the system, not administrator of the device
 
     bool has(const char* option) const { return str::args_value(words, option); }
     std::optional<std::string> value(const char* option) const; // decoded; none without the option
@@ -29,7 +29,7 @@ const char* ipei_error(const dect_check& failed);
 constexpr const char* insufficient_rights = "Insufficient rights";
 constexpr const char* operation_pending = "LDAP operation pending";
 
-// A page that is being written. Its top element tells what rights the reader has.
+// A page being written. Its top element contains the reader's rights.
 class users_page {
 public:
     users_page(const char* element, dect_rights rights);
@@ -43,14 +43,14 @@ private:
 };
 
 void write_protocol(const users_context& database, users_page& page);
-// What stands in front of a single user.
+// Writes the part before a single user.
 void begin_user_page(const users_context& database, users_page& page);
 
-// A handset without user, and a line end.
+// Appends a handset without user, and a line end.
 void write_handset_xml(const users_context& database, dectendpoint& handset, packet& into);
 
 bool is_subscribing_offered(const users_context& database, const users_page_request& request);
-// The handset that "/subscribe" names may subscribe for a while.
+// Lets the handset named by "/subscribe" subscribe for a while.
 void subscribe_as_asked(users_context& database, const users_page_request& request);
 
 } // namespace tarv_os

@@ -1,5 +1,5 @@
-// The handsets without user, as the device keeps them over a restart: the variables "GW-DECT/PP"
-// hold their subscriptions and "GW-DECT/TS" the times of those, each under an IPEI.
+// Keeps handsets without user over a restart. The variables "GW-DECT/PP" hold their subscriptions,
+// "GW-DECT/TS" the subscription times, each under an IPEI.
 #pragma once
 
 #include "common/dect/dectendpoint.h"
@@ -15,7 +15,7 @@ struct stored_handset {
 };
 
 std::vector<stored_handset> read_anonymous_handsets(); // in the order of their IPEIs
-bool store_anonymous(const dectendpoint& handset);     // false: not, or not all of it
+bool store_anonymous(const dectendpoint& handset);     // false: not stored completely
 void forget_anonymous(std::string_view ipei);
 
 } // namespace tarv_os

@@ -96,9 +96,9 @@ void handset_subscriptions::close_all() {
         open(false);
 }
 
-// ---- What radios report
+// ---- Reports from radios
 
-// Whether somebody has asked for this subscription, or for the cipher key that follows it.
+// True if this subscription was requested, or the cipher key that follows it.
 bool handset_subscriptions::is_wanted(dectendpoint& handset, const users_subscription& agreed) {
     if (handset.is_subscribing()) {
         handset.confirm_subscription();
@@ -140,7 +140,8 @@ void handset_subscriptions::take(const users_subscription& agreed, context_t rad
         database_.writer.save_subscription(*handset, agreed);
 }
 
-// A subscription and its cipher key often come within one second, and a device may have no clock.
+// Time stamps can be equal: a subscription and its cipher key often come within one second, and a
+// device may have no clock.
 static bool tells_more(const handset_entry& told, const dectendpoint& known) {
     if (told.time_stamp != known.time_stamp())
         return told.time_stamp > known.time_stamp();

@@ -1,4 +1,4 @@
-// Which handsets may subscribe, and what comes of it when they do.
+// Decides which handsets may subscribe, and handles their subscriptions.
 #pragma once
 
 #include "common/dect/dectusers_if.h"
@@ -11,17 +11,18 @@ namespace tarv_os {
 
 struct users_context;
 
-// Somebody wants the handset to subscribe with its own code.
+// Lets a handset subscribe with its own code.
 struct dectusers_subscription_request {
     MEM_CLASS_DESCRIBED(dectusers_subscription_request, "dectusers_subscription_request", describe)
     static void describe(const void* request, packet& into);
 
     std::string ipei;
-    bool confirmed = false; // it has subscribed, and still has to agree on a cipher key
+    bool confirmed = false; // subscribed, still without a cipher key
     part_timer ends;
 };
 
-// A radio has a handset without user that has one here. What it told counts if he lets it go soon.
+// A radio has reported an anonymous handset that has a user here. The report takes effect if the
+// user gives up the handset soon.
 struct dectusers_delayed_anon_creator {
     MEM_CLASS(dectusers_delayed_anon_creator, "dectusers_delayed_anon_creator")
     using attempt = std::function<void(dectusers_delayed_anon_creator&)>;
@@ -40,17 +41,19 @@ class handset_subscriptions final : public dect_subscriptions {
 public:
     explicit handset_subscriptions(users_context& database);
 
-    bool allowed() const;               // the directory can take them, or doesn't matter
-    dect_ac_mode mode_in_force() const; // as radios are told
+    bool allowed() const;               // the directory can store them, or isn't needed
+    dect_ac_mode mode_in_force() const; // as sent to radios
 
-    // ---- Requests, which count only while handsets subscribe with codes of their own. They end
-    // by themselves; then the handset isn't subscribing any more. A new one opens the system.
+    // ---- Requests
+
+    // They only count while handsets subscribe with their own codes. A new one opens the system.
+    // They end automatically, and then the handset is no longer subscribing.
     void subscription_request(std::string_view ipei) override;
     void expect_key(std::string_view ipei);
     void end_request(std::string_view ipei) override;
 
-    // ---- What radios report
-    // With `login`, what nobody waits for counts too.
+    // ---- Reports from radios
+    // With `login`, subscriptions that nobody has requested count, too.
     void update_subscription(const users_subscription& agreed, context_t radio) override {
         take(agreed, radio, 0);
     }
@@ -65,7 +68,7 @@ private:
     void open(bool on);
     void close_all();
 
-    // Without a time it is now.
+    // `time` 0: now.
     void take(const users_subscription& agreed, context_t radio, uint64_t time);
     bool is_wanted(dectendpoint& handset, const users_subscription& agreed);
     void try_again(dectusers_delayed_anon_creator& creator);

@@ -15,13 +15,13 @@
 
 namespace tarv_os {
 
-// What a handset that changes between having a user and having none tells of itself.
+// Changes to report when a handset loses its user or gets one.
 constexpr uint16_t lost_user = handset_change::display_changed | handset_change::ac_changed |
                                handset_change::assignment | handset_change::user_number;
 constexpr uint16_t got_user = handset_change::assignment | handset_change::user_h323 |
                               handset_change::user_number | handset_change::user_password;
 
-// ---- Finding
+// ---- Lookup
 
 dectendpoint* handset_table::find(std::string_view ipei) const {
     const auto found = handsets_.find(ipei);
@@ -62,7 +62,7 @@ void handset_table::report_added(dectendpoint& handset) {
     database_.radios.queue_change(users_command::add, handset);
 }
 
-// To lose its subscription is, for all others, to go and to come anew.
+// A handset that loses its subscription is reported as removed and added again.
 void handset_table::report_changed(dectendpoint& handset, uint16_t changes) {
     if (!(changes & handset_change::subscription_removed)) {
         database_.monitors.tell(&dectusers_monitor::handset_changed, handset, changes);
@@ -74,7 +74,7 @@ void handset_table::report_changed(dectendpoint& handset, uint16_t changes) {
     database_.monitors.tell(&dectusers_monitor::handset_added, handset);
 }
 
-// ---- The indexes and the owners
+// ---- Indexes and owners
 
 std::unique_ptr<dectendpoint> handset_table::make(const dectendpoint::source& from) {
     auto made = std::make_unique<dectendpoint>(from);
@@ -132,15 +132,15 @@ void handset_table::leave_user(dectendpoint& handset, std::string_view code) {
     known.anonymous = std::move(taken);
 }
 
-// Until the directory has taken note, what it says of that user is out of date.
+// Until the directory has stored the release, the user's entry is out of date.
 directory_link::ended handset_table::note_release(const dectendpoint& handset) {
     if (!database_.directory.connected())
-        return {}; // it never will
+        return {}; // it will never be stored
     const auto released = *released_.emplace(handset.ipei, handset.get_user()->guid).first;
     return [this, released](bool) { released_.erase(released); };
 }
 
-// The monitors may still look at it, and at its user.
+// Monitors may still use the handset and its user during the report.
 void handset_table::drop(dectendpoint& handset) {
     database_.radios.queue_change(users_command::remove, handset);
     const std::unique_ptr<dectendpoint> dropped = take(handset);
@@ -152,9 +152,9 @@ void handset_table::drop(dectendpoint& handset) {
     database_.subscriptions.end_request(handset.ipei);
 }
 
-// ---- What the directory tells
+// ---- Changes from the directory
 
-// The handset may turn up at another user, whose entry comes later.
+// Keeps the handset for a while: the entry of its new user may come later.
 void handset_table::let_go(dectuser& user) {
     constexpr uint32_t patience = 2250;
     dectendpoint* const leaving = user.handset.get();
@@ -166,7 +166,7 @@ void handset_table::let_go(dectuser& user) {
 
 void handset_table::replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes) {
     if (released_.contains({read->ipei, user.guid}))
-        return; // the entry is older than that
+        return; // the entry is older than the release
     read->give_to(user);
     const auto known = handsets_.find(read->ipei);
     if (known == handsets_.end()) {
@@ -197,7 +197,7 @@ void handset_table::remove_user(dectuser& user) {
     database_.users.remove(user);
 }
 
-// ---- What people do
+// ---- Changes by users and administrators
 
 std::unique_ptr<dectendpoint> handset_table::make_anonymous(std::string_view ipei) {
     std::string shown = anonymous_text();
@@ -237,7 +237,7 @@ bool handset_table::unassign_handset(std::string_view ipei) {
     if (!user || (user->repsrc == "ad" && database_.replication.is_ipei_local()))
         return false;
 
-    // A hot-desking user ends with it.
+    // A hot-desk user is removed along with the handset.
     const uint16_t changes = lost_user | (handset->fc ? handset_change::fc : 0);
     const auto ended = note_release(*handset);
     const guid id = user->guid;
@@ -293,13 +293,13 @@ void handset_table::remove_all_anonymous() {
             drop(*handset);
 }
 
-// ---- What subscriptions bring
+// ---- Changes by subscriptions
 
 static uint64_t time_of(const users_subscription& agreed, uint64_t given) {
     return given || agreed.subscription.empty() ? given : static_cast<uint64_t>(kernel::get_date());
 }
 
-// Tells by the bits of handset_change what is new.
+// Returns what is new, as bits of handset_change.
 static uint16_t take_subscription(dectendpoint& handset, const users_subscription& agreed,
                                   uint64_t time) {
     using namespace handset_change;
@@ -349,7 +349,7 @@ void handset_table::update_anonymous(dectendpoint& handset, const users_subscrip
     report_changed(handset, changes);
 }
 
-// ---- What the master stores
+// ---- Changes by the master
 
 void handset_table::store_handset_fc(std::string_view ipei, text state) {
     dectendpoint* const handset = find(ipei);

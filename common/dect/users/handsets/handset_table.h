@@ -1,4 +1,4 @@
-// The handsets of a DECT system: who owns each, and all ways to find them.
+// The handsets of a DECT system, with their owners and all indexes for finding them.
 #pragma once
 
 #include "common/dect/dectusers_if.h"
@@ -10,48 +10,48 @@ namespace tarv_os {
 
 struct users_context;
 
-// Owns the handsets without user; a user owns his. All that have an IPEI stand in the index, and
-// each change of theirs is reported to the monitors and to the radios. No handset outlives the
-// report of its removal.
+// Owns the handsets without user; other handsets belong to their users. Indexes all that have an
+// IPEI, and reports their changes to the monitors and the radios. No handset outlives the report of
+// its removal.
 class handset_table final : public dect_handsets {
 public:
     explicit handset_table(users_context& database) : database_(database) {}
 
-    // ---- Null for none
+    // ---- Lookups return null if there is none
     dectendpoint* find(std::string_view ipei) const override;
     dectendpoint* find_cki(std::string_view cki) const override;
     dectendpoint* find_number(const party_number& number) const override;
     dectendpoint* next(std::string_view ipei) const override;
-    dectendpoint* before(std::string_view ipei) const; // the last before it; of all, for none
-    std::vector<dectendpoint*> anonymous() const;      // those without user, the newest first
+    dectendpoint* before(std::string_view ipei) const; // empty: the last handset of all
+    std::vector<dectendpoint*> anonymous() const;      // those without user, newest first
 
-    // These are in no table yet.
+    // New handsets, which aren't in the table yet.
     std::unique_ptr<dectendpoint> make(const dectendpoint::source& from);
     std::unique_ptr<dectendpoint> make_anonymous(std::string_view ipei);
 
     void report_changed(dectendpoint& handset, uint16_t changes);
 
-    // ---- What the directory tells
+    // ---- Changes from the directory
     void replace(dectuser& user, std::unique_ptr<dectendpoint> read, uint16_t changes);
     void remove_user(dectuser& user);
 
-    // ---- What people do
-    // False when the handset is known already, or can't be stored.
+    // ---- Changes by users and administrators
+    // False if the handset is known already or can't be stored.
     bool add_anonymous(std::string_view ipei);
     bool unassign_handset(std::string_view ipei) override;
     void delete_handset(std::string_view ipei) override;
-    // A handset without user takes the place of one that a user has.
+    // A handset without user replaces the handset of a user.
     void exchange(dectendpoint& of_user, dectendpoint& anonymous);
 
-    // ---- What subscriptions bring
+    // ---- Changes by subscriptions
     void load_anonymous(); // those that the device has stored
-    // Without a time, it is now.
+    // `time` 0: now.
     void add_subscribed(const users_subscription& agreed, context_t radio, uint64_t time);
     void update_anonymous(dectendpoint& handset, const users_subscription& agreed, uint64_t time);
     void remove_anonymous(dectendpoint& handset);
     void remove_all_anonymous();
 
-    // ---- What the master stores
+    // ---- Changes by the master
     void store_handset_fc(std::string_view ipei, text state) override;
     void store_handset_ac(std::string_view ipei, std::string_view code) override;
     void store_handset_master_id(std::string_view ipei, text id) override;
@@ -59,8 +59,8 @@ public:
 private:
     struct known_handset {
         dectendpoint* handset = nullptr;
-        std::unique_ptr<dectendpoint> anonymous; // the same while no user owns it
-        uint64_t number = 0;                     // among the anonymous ones
+        std::unique_ptr<dectendpoint> anonymous; // owns the handset while it has no user
+        uint64_t number = 0;                     // order of the anonymous handsets
     };
 
     known_handset& enter(dectendpoint& handset);
@@ -82,9 +82,9 @@ private:
     std::map<std::string, dectendpoint*, std::less<>> by_cki_;
     std::map<uint64_t, dectendpoint*, std::greater<>> anonymous_;
     uint64_t last_number_ = 0;
-    using released = std::pair<std::string, guid>; // from that user
+    using released = std::pair<std::string, guid>; // IPEI and former user
     std::set<released, std::less<>, counted_as<"dectusers_update", released>>
-        released_; // whose entries may still name them
+        released_; // the user's entry may still name the handset
 };
 
 } // namespace tarv_os

@@ -14,9 +14,9 @@ using result = dectusers_if::login_result;
 constexpr char recall_key = 21;
 constexpr std::string_view number_ends = "*#";
 
-// ---- A new user
+// ---- Login of a new hot-desk user
 
-// Null when all names are taken.
+// Null if all names are taken.
 static std::optional<std::string> free_name(const dectuser_table& users, std::string_view ipei) {
     constexpr unsigned tries = 100;
     for (unsigned i = 0; i < tries; ++i) {
@@ -44,9 +44,9 @@ static result create_user(users_context& database, const dectendpoint& handset,
     return sent ? result::logged_in : result::not_a_login;
 }
 
-// ---- The place of an existing one
+// ---- Login of an existing user
 
-// Whether "*CODE#" is the right one, as far as it goes.
+// Compares "*CODE#" with the user's code, as far as it has been dialled.
 static result check_code(std::string_view dialled, std::string_view code) {
     if (!dialled.starts_with('*'))
         return result::wait;
@@ -72,7 +72,7 @@ static result take_place(users_context& database, dectendpoint& handset, std::st
         if (const result checked = check_code(rest, code); checked != result::logged_in)
             return checked;
 
-    if (place->ipei.empty()) // the directory's report will join the two
+    if (place->ipei.empty()) // the report from the directory will assign the handset
         database.writer.save_subscription(*place, {.ipei = handset.ipei,
                                                    .subscription = handset.subscription,
                                                    .cki = handset.cki,
@@ -82,7 +82,7 @@ static result take_place(users_context& database, dectendpoint& handset, std::st
     return result::logged_in;
 }
 
-// ---- What is dialled
+// ---- Dialled digits
 
 static dectendpoint* find_dialling(const handset_table& handsets, const party_number& identity) {
     constexpr size_t ipei_digits = 12;

@@ -1,4 +1,4 @@
-// A handset without user becomes somebody's by a code that is dialled at it.
+// Assigns a handset without user to a user, by a code dialled at the handset.
 #pragma once
 
 #include "common/dect/dectusers_if.h"
@@ -7,9 +7,10 @@ namespace tarv_os {
 
 struct users_context;
 
-// "*NUMBER*CODE#" takes the place that a user has for a handset, or that of the handset which he
-// has; without a code the number is enough. "RECALL*NUMBER#" or "RECALL*NUMBER*PIN#" makes a new
-// user, who exists for as long as he is logged in.
+// "*NUMBER*CODE#" assigns it to the user with this number, in place of the user's present handset
+// if there is one. The number is enough if the user has neither a handset nor a code.
+// "RECALL*NUMBER#" or "RECALL*NUMBER*PIN#" creates a hot-desk user, who exists only while logged
+// in.
 dectusers_if::login_result keypad_login(users_context& database, const party_number& identity,
                                         std::string_view dialled);
 

@@ -42,7 +42,7 @@ void radio_distribution::radio_unregistered(context_t radio) {
         database_.self.trace("DECTUSERS: radio unregistration, ref = 0x%x", radio);
 }
 
-// ---- News
+// ---- Changes for all radios
 
 void radio_distribution::queue_change(users_command command, const dectendpoint& handset) {
     database_.self.trace("DECTUSERS: queue radios update info: command = %s, ep ref = 0x%x",
@@ -96,7 +96,7 @@ bool radio_distribution::next_news() {
     return true;
 }
 
-// False when there are none.
+// False if there is nothing to send.
 bool radio_distribution::send_next_news() {
     while (current_ || next_news()) {
         if (current_->due.empty()) {
@@ -135,7 +135,7 @@ void radio_distribution::send_all_handsets_to(context_t radio) {
     wake();
 }
 
-// The next part for the next of the radios that want it. False when there is none.
+// Sends the next part of the list to the next radio that needs it. False if there is none.
 bool radio_distribution::send_next_handsets() {
     constexpr size_t most = 3;
     const auto is_next = [](const auto& each) { return each.second->synchronising; };
@@ -162,7 +162,7 @@ bool radio_distribution::send_next_handsets() {
     return true;
 }
 
-// ---- Where handsets are
+// ---- Locations of handsets
 
 void radio_distribution::location_update(std::string_view ipei, context_t radio) {
     dectendpoint* const handset = database_.handsets.find(ipei);

@@ -17,10 +17,10 @@ struct users_context;
 struct radio_agent {
     MEM_CLASS(radio_agent, "dectradio_agent")
 
-    bool wants_settings = false; // unasked
-    bool synchronising = false;  // it has asked for all handsets
-    bool first_sent = false;     // the beginning of such a list
-    std::string cursor;          // the IPEI that it got last; the list goes from the highest down
+    bool wants_settings = false; // gets them without a request
+    bool synchronising = false;  // it has asked for all handsets and hasn't got them yet
+    bool first_sent = false;     // the first part of the list was sent
+    std::string cursor;          // last IPEI sent; the list begins with the highest
 };
 
 class radio_distribution final : public dect_radios {
@@ -39,11 +39,11 @@ public:
 
 private:
     using agents = std::map<context_t, std::unique_ptr<radio_agent>>;
-    // For all radios.
+    // A message for all radios.
     struct news {
         packet message;
         bool only_settings = false;
-        std::deque<context_t> due; // those that still have to get it
+        std::deque<context_t> due; // radios that still need it
     };
 
     void distribute();
@@ -55,10 +55,10 @@ private:
 
     users_context& database_;
     agents agents_;
-    packet system_config_; // waiting; a newer one takes its place
+    packet system_config_; // waiting to be sent; newer settings replace it
     std::deque<packet> changes_;
     std::optional<news> current_;
-    uint32_t last_packet_ = 0; // its number, for traces
+    uint32_t last_packet_ = 0; // number of the last packet, for traces
     context_t last_synchronised_ = 0;
     part_timer timer_;
 };

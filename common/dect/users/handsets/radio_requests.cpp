@@ -38,7 +38,7 @@ static void take(users_context& database, const users_handsets& told, context_t 
     case users_command::del_all_anon:
         database.handsets.remove_all_anonymous();
         break;
-    case users_command::response: // the others are for radios
+    case users_command::response: // these are for radios
     case users_command::overwrite:
     case users_command::add:
     case users_command::update:
@@ -47,7 +47,7 @@ static void take(users_context& database, const users_handsets& told, context_t 
     }
 }
 
-static void take(users_context&, const users_sys_config&, context_t) {} // this too
+static void take(users_context&, const users_sys_config&, context_t) {} // for radios, too
 
 static void take(users_context&, const users_text& told, context_t) {
     debug::printf("DECTUSERS: ras message = %s", told.message);

@@ -1,4 +1,4 @@
-// What radios and other masters tell the database, and ask of it.
+// Handles messages and requests of radios and other masters to the database.
 #pragma once
 
 #include "common/dect/protocol/dect_message.h"
@@ -9,7 +9,7 @@ struct users_context;
 
 void take_users_message(users_context& database, const users_message& message, context_t radio);
 
-// The answer to a radio that wants to let a handset in; none when the handset is unknown.
+// The answer to a radio that wants to admit a handset; none if the handset is unknown.
 std::optional<dect_message> answer_handset_request(const users_context& database,
                                                    const radio_request& request);
 
