@@ -5,7 +5,7 @@
 namespace tarv_os {
 
 static const test_constant_int constants[] = {
-    // Coders and kinds of channels
+    // Codecs and kinds of channels
     {"CHANNEL_CODER_UNDEFINED", 0},
     {"CHANNEL_CODER_G711_A", 1},
     {"CHANNEL_CODER_G711_u", 2},
@@ -187,7 +187,7 @@ static const test_constant_int constants[] = {
     {"REMOTE_MEDIA_ABORTED", 3},
     {"REMOTE_MEDIA_OK", 0},
     {"REMOTE_MEDIA_FAILED", 1},
-    // Signalling: options, call states, what a channels record asks for
+    // Signalling: options, call states, commands of a channels record
     {"SIG_OPTION_FASTSTART", 4},
     {"SIG_OPTION_H245_TUNNELING", 2},
     {"SIG_OPTION_NO_EFC", 0x400},

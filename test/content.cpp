@@ -1,5 +1,5 @@
-// The content of script elements: text or hexadecimal digits, with elements in between that encode
-// what they hold.
+// The content of script elements: text or hexadecimal digits, with nested elements that encode
+// their own content.
 
 #include "common/lib/codec/base64.h"
 #include "common/lib/crypto/cipher.h"
@@ -16,17 +16,17 @@ namespace tarv_os {
 
 // ---- Text between the elements
 
-// What is no pair of digits is skipped.
+// Skips everything but pairs of digits.
 std::string test_read_hex(std::string_view digits) {
     std::string bytes;
     const char* const end = digits.data() + digits.size();
-    const char* slip = nullptr; // the first one
+    const char* slip = nullptr; // the first stray character
     for (const char* at = digits.data(); at < end;) {
         uint8_t byte = 0;
         const char* behind = std::from_chars(at, std::min(at + 2, end), byte, 16).ptr;
         if (behind == at + 2)
             bytes += static_cast<char>(byte);
-        else if (!slip && isalnum(static_cast<unsigned char>(*at))) // else it separates
+        else if (!slip && isalnum(static_cast<unsigned char>(*at))) // others separate
             slip = at;
         at = std::max(behind, at + 1);
     }
@@ -36,8 +36,8 @@ std::string test_read_hex(std::string_view digits) {
     return bytes;
 }
 
-// The line end of a text that stands on lines of its own isn't part of it, nor is the indentation
-// behind it.
+// If the text is on lines of its own, its last line end and the indentation after it aren't part of
+// it.
 static std::string plain_characters(const char* text) {
     std::string decoded(text);
     decoded.resize(xml_decode_entities(decoded.data(), text));
@@ -58,7 +58,7 @@ static std::string digest_of_content(const script_element& element) {
     return {digest.begin(), digest.end()};
 }
 
-// Filled up with zero bytes to the length in the attribute.
+// Pads with zero bytes to the length given by the attribute.
 static std::string filled_up(std::string bytes, const script_element& element, const char* name) {
     uint32_t length = 0;
     test_read_attr_u32(length, element, name);
@@ -83,7 +83,7 @@ static std::string rc4_of_content(const script_element& element) {
 struct content_encoder {
     std::string_view element;
     std::string (*encode)(const script_element& element);
-    bool gives_bytes; // which become digits between characters
+    bool gives_bytes; // written as digits when between plain characters
 };
 
 static constexpr content_encoder encoders[] = {

@@ -18,7 +18,7 @@ static bool debugger_attached() {
     return status >> tracer && tracer != 0;
 }
 
-// Unlike a report, which names its style sheet in front of the steps.
+// A report also has steps, but names its style sheet before them.
 static bool is_script(const char* file) {
     std::ifstream text(file);
     for (std::string line; std::getline(text, line);)
@@ -29,7 +29,8 @@ static bool is_script(const char* file) {
     return false;
 }
 
-// The report would empty a script that is to be played, or that stands behind -out by mistake.
+// Guards against a report that would overwrite a script: one to be run, or one given to -out by
+// mistake.
 static bool takes_place_of_script(const char* report, const std::vector<const char*>& scripts) {
     std::error_code none;
     return std::filesystem::is_regular_file(report, none) &&
@@ -40,7 +41,7 @@ static bool takes_place_of_script(const char* report, const std::vector<const ch
 
 int main(int argc, char** argv) {
     puts("Module Test");
-    fflush(stdout); // before what goes to stderr
+    fflush(stdout); // ahead of anything written to stderr
     const std::vector<std::string_view> arguments(argv, argv + argc);
     const char* report = "out.xml";
     for (int i = 1; i < argc; ++i)

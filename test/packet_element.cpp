@@ -24,7 +24,7 @@ static packet packet_of_data(const script_element& element) {
     return packet(repeated);
 }
 
-// The lines without their indentation, one behind the other.
+// The lines without their indentation, joined together.
 static std::string joined_lines(std::string_view text) {
     std::string joined;
     while (!text.empty()) {
@@ -75,7 +75,7 @@ static packet stun_error_of(const script_element& element, const stun_transactio
     return stun_error_response(transaction, error);
 }
 
-// None without a message of a known kind.
+// Returns none unless the message is of a known kind.
 static packet stun_of(const script_element& element) {
     const char* id = element.attribute("id");
     const char* message = element.attribute("message");
@@ -128,8 +128,7 @@ bool test_is_text(std::string_view bytes) {
         bytes, [](char c) { return (c >= ' ' && c < 0x7f) || c == '\r' || c == '\n'; });
 }
 
-// The reader drops blanks and line ends at the edges of a text, so these
-// are elements.
+// Writes blanks and line ends at the edges of a text as elements, since the reader would drop them.
 std::string test_text_source(std::string_view text) {
     std::string source;
     for (size_t at = 0; at < text.size(); ++at) {

@@ -1,4 +1,4 @@
-// Finds what static objects have registered in a list before the program started.
+// Finds the entries that static objects have registered in a list before main().
 #pragma once
 
 #include <string_view>

@@ -1,4 +1,4 @@
-// How scripts write an event and check it. The form of an event class names its fields once, in the
+// How scripts write and check events. The form of an event class lists its fields once, in the
 // order in which they are compared:
 //
 //     static const script_form rel([](sig_event_rel& e, script_fields& f) {
@@ -6,7 +6,7 @@
 //         f("uui", e.user_user, as::demanded);
 //     });
 //
-// Scripts know it by its trace name in small letters, "sig_rel", unless the form gives another.
+// Scripts use the event's trace name in small letters, "sig_rel", unless the form gives another.
 #pragma once
 
 #include "common/lib/str.h"
@@ -18,7 +18,7 @@ namespace tarv_os {
 // How a field is read and compared; values combine.
 enum class as : unsigned {
     plain = 0,           // an absent attribute matches anything
-    demanded = 1,        // an absent attribute stands for the empty value of the field
+    demanded = 1,        // an absent attribute means an empty field
     not_compared = 2,    // scripts set it, checks ignore it
     flags = 4,           // a list of named constants and numbers
     unless_false = 8,    // a truth value: everything but "false" is true
@@ -31,7 +31,7 @@ constexpr bool operator&(as a, as b) {
     return static_cast<unsigned>(a) & static_cast<unsigned>(b);
 }
 
-// How a script writes a value; "" stands for an empty one, and for addresses of objects.
+// A value as scripts write it; "" for an empty one and for addresses of objects.
 template <std::integral T>
 std::string script_value(T value) {
     if constexpr (std::is_same_v<T, bool>)
@@ -69,9 +69,9 @@ private:
     std::string children_;
 };
 
-// Reads an event's fields from its script element. For a check the event starts as a copy of the
-// one that was sent; each field that the element demands otherwise is a difference. With a source
-// it is the other way round: the fields are written there.
+// Reads an event's fields from its script element. For a check, the event starts as a copy of the
+// sent one, and each field to which the element gives another value is a difference. With a source,
+// the fields are written to it instead.
 class script_fields {
 public:
     enum class purpose : uint8_t { make, check };
@@ -80,8 +80,8 @@ public:
     explicit script_fields(script_source& source)
         : element_(no_element), checking_(true), source_(&source) {}
 
-    // Attributes; a packet is read from the child element of that name. Contexts and serials know
-    // script variables, serials the names of test objects too.
+    // Handles an attribute, or for a packet the child element of that name. Contexts and serials
+    // may be given as script variables, serials also as names of test objects.
     template <class T>
     void operator()(const char* name, T& field, as how = as::plain) {
         if (!(how & as::not_compared))
@@ -98,12 +98,12 @@ public:
 
     const script_element& element() const { return element_; }
     bool checking() const { return checking_; }
-    // For fields that need more than the above: notes a difference under that name.
+    // For fields that compare themselves: records a difference under that name.
     void compare(const char* name, bool equal) {
         if (checking_ && !source_ && !equal && !difference_)
             difference_ = name;
     }
-    // For the same fields: what the source gets, if there is one.
+    // For the same fields: writes the value to the source, if there is one.
     template <class T>
     void write(const char* name, const T& value) {
         if (!source_)
@@ -129,8 +129,8 @@ private:
     }
     static bool same(const packet& a, const packet& b) { return test_packet_equal(a, b); }
 
-    // Types of a family have a function test_read_attr(field, element, name) beside their forms
-    // and, where == is not what counts, test_equal(a, b).
+    // Types of an event family have a function test_read_attr(field, element, name) next to their
+    // forms, and also test_equal(a, b) if == is not the right comparison.
     template <class T>
     void read(const char* name, T& field, as how) {
         if constexpr (std::is_enum_v<T>) {
@@ -167,7 +167,7 @@ class script_form_base {
 public:
     const char* name() const { return name_; }
     virtual event make() const = 0;                              // with all fields empty
-    virtual bool fits(const event& e) const = 0;                 // is of this class
+    virtual bool fits(const event& e) const = 0;                 // whether e is of this class
     virtual void run(event& e, script_fields& fields) const = 0; // e is of this class
 
     static const script_form_base* find(const char* name);
@@ -239,11 +239,11 @@ private:
     std::tuple<script_form<Events>...> forms_;
 };
 
-// A new event as the element describes it. Here and below an unknown name ends the run.
+// Creates the event that the element describes. Here and below an unknown name fails the run.
 event read_event(const script_element& element);
 
-// The sent event with all that the element demands of it, none when it names another class, and the
-// first field that this changed, or null.
+// A copy of the sent event with the element's values, or none if the element names another class,
+// and the first field that differs, or null.
 struct checked_event {
     event expected;
     const char* difference = nullptr;
@@ -256,7 +256,8 @@ std::string source_of(const event& e);
 // Sends the event in an "ev" element of an "exe" step. Ends the run when there is no receiver.
 void test_send_event(serial& sender, serial* receiver, const script_element& ev);
 
-// Whom its "dst" names: a module instance, a variable or a test object. Without "dst" the other.
+// The serial named by "dst": a module instance, a variable or a test object. Without "dst",
+// `otherwise`.
 serial* test_receiver(const script_element& ev, serial* otherwise);
 
 } // namespace tarv_os

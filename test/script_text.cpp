@@ -155,8 +155,9 @@ script_element script_file::next_step() {
     }
 }
 
-// An end tag too early, or a second script pasted behind the first, would go unnoticed. Only a
-// script that was made from a report has something else there, the report's list of objects.
+// Steps after an early end tag, or a second script pasted after the first, would be ignored
+// silently. Only a script made from a report has something else there, the report's list of
+// objects.
 void script_file::remark_steps_behind() {
     const xml_io& document = text_->document;
     const auto behind = document.get_next_tag(document.parent(steps_), nullptr, steps_);
@@ -168,7 +169,7 @@ void script_file::remark_steps_behind() {
     remark("behind </steps> nothing is done");
 }
 
-// Leaves everything before the step behind; none: everything that was parsed.
+// Drops everything before the step, or everything parsed so far if it is none.
 void script_file::go_on_from(xml_io::index step, size_t size) {
     const xml_io& old = text_->document;
     const char* kept = step == xml_io::none ? old.resume_position() : old.text(step);

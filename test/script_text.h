@@ -9,8 +9,8 @@
 
 namespace tarv_os {
 
-// A stretch of a script and the nodes that point into it. Whoever holds one of its elements keeps
-// it.
+// A stretch of a script and the nodes that point into it. It lives as long as any of its elements
+// is held.
 struct script_text {
     explicit script_text(size_t size);
 
@@ -19,24 +19,24 @@ struct script_text {
     size_t size; // with the closing zero byte
     std::unique_ptr<char[]> buffer;
     xml_io document;
-    std::vector<bool> looked_at; // the elements and attributes that somebody has asked for
+    std::vector<bool> looked_at; // the elements and attributes read so far
 };
 
-// A place in a script file, as people look for it.
+// A place in a script file, as shown to its author.
 struct script_place {
     std::string file;
     size_t position = 0; // 0: no place in particular
     bool operator==(const script_place&) const = default;
 
     std::string name() const; // "calls.xml:12"
-    std::string line() const; // the text that stands there
+    std::string line() const; // the text of that line
 };
 
-// The file of that name; where there is none, the one that a system with backslashes would mean.
+// The file of that name. If there is none, backslashes count as slashes.
 std::string script_path(const std::string& name);
 
-// Gives out the steps of one file in their order. It holds one stretch of the file, and a second
-// one while it goes on to the next, so a script of any length runs in the same memory.
+// Returns the steps of one file in order. It holds one stretch of the file, and a second one while
+// it moves on, so a script of any length runs in the same memory.
 class script_file {
 public:
     explicit script_file(const std::string& name); // ends the run when it can't be opened
@@ -54,7 +54,7 @@ private:
     void read();
     void go_on_from(xml_io::index step, size_t size);
     void remark_steps_behind();
-    size_t position_of(const char* text) const; // in the file, of a text that was read as a whole
+    size_t position_of(const char* text) const; // in the file
     [[noreturn]] void broken(xml_io::result result);
 
     std::string name_;
@@ -62,10 +62,10 @@ private:
     bool at_end_ = false;            // everything was read
     const char* read_end_ = nullptr; // in the text
     size_t read_ = 0;                // bytes of the file
-    size_t position_ = 0;            // of the last step, or of what can't be read
+    size_t position_ = 0;            // of the last step, or of an unreadable one
     std::shared_ptr<script_text> text_;
     xml_io::index steps_ = xml_io::none; // the element that holds them
-    xml_io::index last_ = xml_io::none;  // the step that was given out last
+    xml_io::index last_ = xml_io::none;  // the step returned last
 };
 
 } // namespace tarv_os

@@ -14,7 +14,7 @@ namespace tarv_os {
 class test_object;
 struct script_text;
 
-// One element of a script, or none. What it gives out stays valid for as long as it is held, even
+// One element of a script, or none. Texts that it returns stay valid as long as it is held, even
 // while the code under test takes further steps.
 class script_element {
 public:
@@ -34,10 +34,9 @@ public:
     const xml_io& document() const; // with index(), for what these don't offer
     xml_io::index index() const { return index_; }
 
-    // The attributes that nobody has asked for, and the elements in between, as a script writes
-    // them.
+    // The attributes and elements that were never read, as a script writes them.
     std::vector<std::string> ignored() const;
-    // Whoever went through the elements of a step doesn't know this one.
+    // For an element unknown to an object that went through all of them: marks it as unread again.
     void ignore() const;
 
 private:
@@ -50,8 +49,8 @@ private:
 // The engine. Steps are taken strictly in script order, and taking one uses it up.
 class test {
 public:
-    // The next step when it is a "chk" step for that object; none otherwise, and the step is used
-    // up all the same unless put_back gives it another chance.
+    // Returns the next step if it is a "chk" step for that object, else none. Either way the step
+    // is used up, unless put_back() returns it.
     virtual script_element next_step_of(const char* object) = 0;
     virtual void put_back() = 0;
 
@@ -74,12 +73,12 @@ inline void remark(const std::string& text) {
         the_test->remark(text);
 }
 
-// What ends the run when the next step doesn't answer a call to the system or to TLS; other objects
-// say "chk failed".
+// The error that ends the run if the next step doesn't answer a call to the system or to TLS. Other
+// objects say "chk failed".
 constexpr char wrong_chk[] = "wrong chk";
 
-// Anything that a script can name: "exe" steps tell it what to do, "chk" steps answer what the code
-// under test asks of it. Names are unique and exact.
+// Anything that a script can name. "exe" steps give it commands, "chk" steps answer calls from the
+// code under test. Names are unique and must match exactly.
 class test_object : public event_watcher {
 public:
     explicit test_object(const char* name); // null: it gets its name later
@@ -90,8 +89,8 @@ public:
     void set_name(const char* name); // only the first name counts
     const char* name() const { return name_.c_str(); }
 
-    // Does what the step's children say. Whoever makes the code under test act runs the event queue
-    // as the last thing.
+    // Executes the commands in the step's children. An object that makes the code under test act
+    // must run the event queue last.
     virtual void exe(const script_element& step) = 0;
     virtual serial* get_serial() { return nullptr; }
 
@@ -100,13 +99,14 @@ public:
     script_element expect_call(const char* call, const char* error = no_call);
     // The same where a script may leave the step out.
     script_element optional_call(const char* call);
-    // Ends the run over a call that the next step doesn't answer, and shows the step that would.
-    // The answer, what its author has to fill in, stands only there and not in the report.
+    // Fails the run because the next step doesn't answer a call, and shows a step that would.
+    // `answer`, the part that the author must fill in, appears only there and not in the report.
     [[noreturn]] void unexpected_call(const char* call, const std::string& attributes = {},
                                       const char* error = no_call, const char* answer = "");
 
-    // The event was sent to a serial that this object watches and matched the step; `element` names
-    // it there. Doubles read further values from the element, and answer questions in the event.
+    // Called when an event sent to a serial that this object watches has matched the step.
+    // `element` describes it there. Doubles read further values from the element, and answer
+    // queries in the event.
     virtual void matched_event(serial& receiver, serial& sender, event& e,
                                const script_element& element);
 
@@ -123,7 +123,7 @@ private:
 test_object* find_test_object(const char* name); // null when there is none
 std::vector<std::string_view> test_object_names();
 
-// Writes a name and a value as they stand in a script: `name="value"`.
+// Writes a name and a value as in a script: `name="value"`.
 std::string script_attribute(const char* name, std::string_view value);
 
 } // namespace tarv_os

@@ -34,7 +34,7 @@ void test_engine::exit(int status) {
 void test_engine::error(const char* text) {
     printf("Error: %s\n", text);
     fflush(stdout);
-    if (!std::exchange(failed_, true)) { // or writing the error has failed itself
+    if (!std::exchange(failed_, true)) { // otherwise writing the error has failed itself
         if (acts_)
             remark_ignored(executed_, executed_at_, false);
         if (!files_.empty() && files_.back().has_too_many_nodes())
@@ -62,7 +62,8 @@ static const char* address_in(const script_element& parent) {
     return nullptr;
 }
 
-// Any end tag closes an element: where one is missing, the next steps lie in this one.
+// Detects a missing end tag: any end tag closes an element, so the next steps are then inside this
+// one.
 static bool holds_step(const xml_io& all, xml_io::index element) {
     for (auto at = all.get_tag(element); at != xml_io::none;
          at = all.get_next_tag(element, nullptr, at)) {
@@ -173,7 +174,7 @@ void test_engine::execute(const script_element& step) {
     remark_ignored(std::exchange(executed_, {}), executed_at_, true);
 }
 
-// ---- What the author is told
+// ---- Remarks for the author
 
 script_place test_engine::place() const {
     return files_.empty() ? script_place{file_name_} : files_.back().place();
@@ -189,8 +190,8 @@ void test_engine::remark(const std::string& text, const script_place& place) {
     remarks_.push_back(made);
 }
 
-// Objects ignore what they don't know, so a slip of the pen is seen only later, if at all. Of a
-// step that is not done, further commands may still be wanted.
+// Objects ignore what they don't know, so without this remark a typing error shows late, if at all.
+// While a step is not done, further commands in it may still be read.
 void test_engine::remark_ignored(const script_element& step, const script_place& place, bool done) {
     for (const std::string& text : step.ignored()) {
         const std::string element = text[0] == '<' ? text.substr(1, text.size() - 2) : "";
@@ -201,7 +202,7 @@ void test_engine::remark_ignored(const script_element& step, const script_place&
     }
 }
 
-// The remarks on earlier steps, then the one where the run ended, and what came in its place.
+// The remarks on earlier steps, then the step at which the run ended, and what came instead of it.
 std::string test_engine::explanation() const {
     const script_place here = place();
     std::string earlier;

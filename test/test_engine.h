@@ -12,11 +12,11 @@ namespace tarv_os {
 
 class test_engine final : public test {
 public:
-    explicit test_engine(const char* report_file); // the_test as long as it lives
+    explicit test_engine(const char* report_file); // becomes the_test
     ~test_engine() { the_test = nullptr; }
 
     void add_script(const char* file_name) { scripts_.emplace(file_name); }
-    // Until all steps are used up; a failure ends the program. Says what was ignored.
+    // Runs all steps. A failure ends the program. Remarks on whatever was ignored.
     void run();
     [[noreturn]] void exit(int status); // closes the report
 
@@ -52,13 +52,13 @@ private:
     std::string file_name_;           // of the last one
     script_element step_;             // the last one that was taken
     bool put_back_ = false;
-    bool answers_ = false; // it is a check that its object has got
+    bool answers_ = false; // the step is a check that its object has received
     bool used_up_ = false; // there are no more steps
     bool failed_ = false;
 
     script_element executed_; // the "exe" step that runs
     script_place executed_at_;
-    bool acts_ = false;              // modules have asked for the steps behind it
+    bool acts_ = false;              // modules have taken steps that follow it
     std::vector<remark_at> remarks_; // the latest last
 };
 

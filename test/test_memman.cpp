@@ -1,4 +1,4 @@
-// Test objects that are there in every run: "memman", with which scripts look for leaks, and
+// Test objects that exist in every run: "memman", with which scripts look for leaks, and
 // "test_watch", to which the code reports notable moments.
 #include "common/os/debug.h"
 #include "test/test.h"

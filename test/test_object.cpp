@@ -10,8 +10,8 @@ namespace tarv_os {
 // A longer name is a mistake in the script.
 constexpr size_t max_name_length = 31;
 
-// The keys point into the objects. Static objects register before anything else is there and are
-// never destroyed.
+// The keys point into the objects. Static objects register before main(), and the registry must
+// outlive them.
 static auto& registry() {
     static auto& all = *new std::unordered_map<std::string_view, test_object*>;
     return all;
@@ -86,8 +86,8 @@ script_element test_object::optional_call(const char* call) {
 
 // ---- Events for watched serials
 
-// The name of the class in the code, without namespaces; of an event, that of what the record
-// holds.
+// The name of a class in the code, without namespaces. For an event record, the name of the event
+// class in it.
 static std::string class_name(const std::type_info& type) {
     const std::unique_ptr<char, decltype(&free)> whole(
         abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr), &free);
@@ -98,7 +98,7 @@ static std::string class_name(const std::type_info& type) {
     return name;
 }
 
-// Scripts drop the indentation, so the message can still be copied.
+// Breaks a text after each line end. Scripts drop the indentation, so it can still be copied.
 static std::string line_by_line(std::string source) {
     constexpr std::string_view line_end = "<crlf/>";
     for (size_t at = 0; (at = source.find(line_end, at)) != source.npos;) {
@@ -109,7 +109,7 @@ static std::string line_by_line(std::string source) {
     return source;
 }
 
-// Of texts the line in which they part, of other packets the bytes from there.
+// Shows the first different line of two texts, or the bytes of other packets from there.
 static void remark_first_difference(const std::string& expected, const std::string& came) {
     const size_t at = std::ranges::mismatch(expected, came).in1 - expected.begin();
     const bool texts = test_is_text(expected) && test_is_text(came);

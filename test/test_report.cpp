@@ -16,14 +16,14 @@ constexpr const char* palette[] = {
     "f09090", "f090d0", "f0b0b0", "f0b0f0", "f0d090", "f0d0d0", "f0f090", "f0f0f0",
 };
 
-// ---- What XML can hold
+// ---- Characters allowed in XML
 
 static bool is_xml_character(char32_t c) {
     return c == '\t' || c == '\n' || c == '\r' || (c >= 0x20 && c < 0xd800) ||
            (c >= 0xe000 && c < 0xfffe) || (c >= 0x10000 && c < 0x110000);
 }
 
-// The length of the character at the start of the text; 0 when it can't stand in XML.
+// The length of the character at the start of the text; 0 if XML doesn't allow it.
 static size_t xml_character(std::string_view text) {
     char32_t character;
     char shortest[4];
@@ -31,7 +31,7 @@ static size_t xml_character(std::string_view text) {
     return n && is_xml_character(character) && str::put_utf8(shortest, character) == n ? n : 0;
 }
 
-// Whether the text behind an ampersand makes it a reference.
+// Whether the text after an ampersand makes it a reference.
 static bool is_reference(std::string_view text) {
     for (const char* entity : {"lt;", "gt;", "amp;", "quot;", "apos;"})
         if (text.starts_with(entity))
@@ -72,8 +72,8 @@ bool test_report::open(const char* file_name) {
     return file_.is_open();
 }
 
-// All that is written passes here at once, so that the report of a run that crashed is complete up
-// to there. A byte that XML can't hold shows as \xNN, or no log would come out of the report.
+// All output is written here immediately, so the report of a crashed run is complete up to the
+// crash. A byte that XML doesn't allow becomes \xNN, or the report couldn't be read at all.
 void test_report::write(std::string_view xml) {
     size_t written = 0;
     for (size_t at = 0; at < xml.size();) {

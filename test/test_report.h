@@ -14,7 +14,7 @@ public:
     void announce(const char* object);
 
     void step(const script_element& step);
-    // What an object did by itself; the content is XML.
+    // Records what an object did; the content is XML.
     void record(const char* kind, const char* object, const packet& content);
     void debug_text(std::string_view text);
     void error(const char* cause, const std::string& script);
@@ -24,7 +24,7 @@ private:
     void write(std::string_view xml);
 
     std::ofstream file_;
-    std::string objects_; // their list, which stands at the end
+    std::string objects_; // the list of objects at the end of the report
     size_t object_count_ = 0;
 };
 

@@ -57,8 +57,8 @@ void test_read_attr_i32(int32_t& out, const script_element& element, const char*
     read_attribute(out, element, name, to_signed);
 }
 
-// What is neither "true" nor "false" has a value of its own, which may not be the one that was
-// meant.
+// Any word but "true" and "false" counts as `otherwise`. A remark warns if that is probably not
+// what the author meant.
 static bool truth_of(std::string_view value, bool otherwise) {
     if (value == "true" || value == "false")
         return value == "true";
@@ -97,7 +97,7 @@ void test_read_attr_addr(ip_addr& out, const script_element& element, const char
 
 // ---- Variables
 
-// They live on from script to script.
+// Variables keep their values from script to script.
 static auto& variables() {
     static auto& all = *new std::unordered_map<std::string, context_t>;
     return all;

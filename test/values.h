@@ -1,4 +1,4 @@
-// The one syntax of all values in scripts. An absent attribute leaves the output as it was, so
+// The common syntax of all values in scripts. An absent attribute leaves the output unchanged, so
 // callers preset it with the default or with the value that the code under test gave.
 #pragma once
 
@@ -41,7 +41,7 @@ uint64_t test_read_flags64(const char* list);
 // Null for anything else.
 serial* test_read_serial(const char* value);
 
-// Of what scripts repeat or fill up: the attributes "len" and "padding" stay below.
+// The limit of the attributes "len" and "padding", which repeat or pad data.
 constexpr uint32_t test_max_length = 200000;
 
 // The packet that the element describes; without an element, the default.
@@ -54,9 +54,9 @@ std::string test_text_source(std::string_view text);
 
 // An element's content with its inline encoders. The type "hex" reads text as hexadecimal digits.
 std::string test_read_data(const script_element& element);
-std::string test_read_hex_data(const script_element& element);  // the same as if it had that type
-std::string test_read_text_data(const script_element& element); // and as if it had none
-std::string test_read_hex(std::string_view digits); // skips what stands between pairs of digits
+std::string test_read_hex_data(const script_element& element);  // as if it had the type "hex"
+std::string test_read_text_data(const script_element& element); // as if it had no type
+std::string test_read_hex(std::string_view digits); // skips everything but pairs of digits
 
 bool test_packet_equal(const packet& a, const packet& b); // sort keys count too
 

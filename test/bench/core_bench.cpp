@@ -1,4 +1,4 @@
-// What the things cost that all others are built on.
+// The cost of events, packets, timers and objects of memory classes.
 #include "common/lib/packet.h"
 #include "common/os/timer.h"
 #include "test/bench/ratio.h"

@@ -1,5 +1,5 @@
-// Protecting a TLS record of 1,400 bytes and an SRTP packet of 160, each beside the bare calls of
-// libcrypto for the same cipher and MAC.
+// Protects a TLS record of 1,400 bytes and an SRTP packet of 160 bytes, and compares each with the
+// bare libcrypto calls for the same cipher and MAC.
 #include "common/lib/crypto/cipher.h"
 #include "common/os/module.h"
 #include "common/protocol/tls/srtp_session.h"
@@ -12,7 +12,7 @@ namespace {
 
 struct bare_cipher {
     evp_cipher key{EVP_CIPHER_CTX_new()};
-    SHA_CTX inner, outer; // with the padded keys taken in
+    SHA_CTX inner, outer; // the padded keys are already hashed in
     std::array<uint8_t, 16> iv{};
     std::array<uint8_t, 20> mac;
 

@@ -1,4 +1,4 @@
-// What one radio or handset costs a DECT master that has many others.
+// The cost of one radio or handset on a master that has many others.
 #include "test/bench/ratio.h"
 #include "test/unit/rig/dect/dect_master_rig.h"
 
@@ -7,7 +7,7 @@ using namespace tarv_os;
 static void dect_register_radio_among_many(benchmark::State& state) {
     compare_in_turns(state, 2, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         dect_master_rig rig;
-        run_for(15000); // missing radios are looked for from now on
+        run_for(15000); // from now on the master searches for missing radios
         size_t radios = 0;
         const auto populate = [&](size_t count) {
             for (; radios < count; ++radios)
@@ -37,7 +37,7 @@ static void add_handsets(dect_master_rig& rig, int first, int end) {
     run_for(200);
 }
 
-// Its registration at the PBX comes up again, and makes the call by which the PBX knows it.
+// The master registers at the PBX again, then places the call that identifies it to the PBX.
 static void dect_registration_up_among_many(benchmark::State& state) {
     compare_in_turns(state, 2, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         dect_master_rig rig;
@@ -59,7 +59,7 @@ static void dect_registration_up_among_many(benchmark::State& state) {
 }
 RATIO_BENCHMARK(dect_registration_up_among_many);
 
-// From the PBX to the radio and back, answered and cleared.
+// A call from the PBX to a radio, answered and cleared.
 static void dect_call_among_many(benchmark::State& state) {
     compare_in_turns(state, 2, 3, [&](stopwatch& among_many, stopwatch& among_few) {
         dect_master_rig rig("/mode ACTIVE /pari-active", dect_master_rig::stacks::played,

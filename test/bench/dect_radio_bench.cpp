@@ -1,4 +1,4 @@
-// What one handset costs a DECT radio that knows many others.
+// The cost of one handset on a radio that knows many others.
 #include "test/bench/ratio.h"
 #include "test/unit/rig/dect/dect_radio_rig.h"
 #include "test/unit/rig/dect/fake_forwarder.h"

@@ -1,4 +1,4 @@
-// What one handset costs the database of a DECT system that has many others.
+// The cost of one handset in a database that has many others.
 #include "test/bench/ratio.h"
 #include "test/unit/rig/dect/dect_users_rig.h"
 
@@ -25,7 +25,7 @@ static void compare_among_many_handsets(benchmark::State& state, void (*deed)(de
     });
 }
 
-// The directory gives a user another number, and his handset another code.
+// The directory changes a user's number and the code of their handset.
 static void dect_change_user_among_many(benchmark::State& state) {
     compare_among_many_handsets(state, [](dect_users_rig& rig) {
         const char* next = rig.find_user("11") ? "12" : "11";
@@ -38,7 +38,7 @@ static void dect_change_user_among_many(benchmark::State& state) {
 }
 RATIO_BENCHMARK(dect_change_user_among_many);
 
-// The master stores the state of a handset's features, which goes by way of the directory.
+// The master stores the state of a handset's features in the directory.
 static void dect_store_state_among_many(benchmark::State& state) {
     compare_among_many_handsets(state, [](dect_users_rig& rig) {
         dect_handsets& handsets = rig.users().handsets();

@@ -1,4 +1,4 @@
-// Documents with 100 calls, as status messages list them, against others with ten.
+// Compares documents that list 100 calls, as status messages do, with others that list ten.
 #include "common/lib/document/json.h"
 #include "common/lib/document/xml.h"
 #include "common/os/debug.h"
@@ -52,7 +52,7 @@ static void json_build_and_write(benchmark::State& state) {
 }
 RATIO_BENCHMARK(json_build_and_write);
 
-// Readers cut their text, so each run gets a fresh copy.
+// Readers modify the text that they parse, so each run gets a fresh copy.
 template <class Read>
 static void read_documents(benchmark::State& state, packet (*make)(int), Read read) {
     compare_lengths(state, [=](int calls) {
@@ -80,7 +80,7 @@ static void json_decode(benchmark::State& state) {
 }
 RATIO_BENCHMARK(json_decode);
 
-// One text that comes byte by byte.
+// One text that arrives byte by byte.
 static void xml_read_bytewise(benchmark::State& state) {
     compare_lengths(state, [](int length) {
         return [text = "<t>" + std::string(10 * length, 'x') + "</t>",

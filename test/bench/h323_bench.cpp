@@ -1,4 +1,4 @@
-// What a call and a registration cost an H.323 module that has many others.
+// The cost of a call and of a registration on an H.323 module that has many others.
 #include "test/bench/ratio.h"
 #include "test/unit/rig/h323_rig.h"
 
@@ -9,7 +9,7 @@ static void stop_recording(h323_rig& rig) {
     rig.net.watch_streams = nullptr;
 }
 
-// It is placed with fast start, answered and released. The others share the connection.
+// The measured call uses fast start. The others share its connection.
 static void time_h323_calls(stopwatch& among_many, stopwatch& among_few) {
     h323_rig rig;
     stop_recording(rig);

@@ -7,7 +7,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Two entities that pass an invoke that is answered and one that nobody can answer.
+// Two entities that exchange one invoke that is answered and one that nothing can answer.
 class entity_pair {
 public:
     bool exchange() {

@@ -1,4 +1,4 @@
-// What connections and locks cost the web server.
+// The cost of connections and locks on the web server.
 #include "test/bench/ratio.h"
 #include "test/unit/protocol/http/web_rig.h"
 
@@ -37,7 +37,7 @@ RATIO_BENCHMARK(http_request_among_connections);
 static void webdav_put_among_locks(benchmark::State& state) {
     web_rig rig;
     compare_requests(state, rig, request("PUT /DRIVE/CF0/a", anna, "x"), 10000, [&](int count) {
-        rig.start_server("NET - - CMD"); // without the locks before
+        rig.start_server("NET - - CMD"); // drops the locks of the last run
         while (count--)
             rig.ask(request(lib_string("LOCK /DRIVE/CF0/%i", count),
                             anna + "Timeout: Second-600\r\n", "<lockinfo/>"));

@@ -1,4 +1,4 @@
-// What sockets and buffers cost the IP stack.
+// The cost of sockets and buffers on the IP stack.
 #include "test/bench/ratio.h"
 #include "test/unit/protocol/inet/ip_rig.h"
 
@@ -6,7 +6,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Uses any number of sockets on the stack's loopback addresses, and reads all that comes.
+// Uses any number of sockets on the stack's loopback addresses, and reads everything that arrives.
 class loopback_user final : public serial {
 public:
     loopback_user() : serial("USER") {}
@@ -57,7 +57,7 @@ private:
 
 } // namespace
 
-// A byte there, and its acknowledgement back.
+// Sends one byte and receives its acknowledgement.
 static void ip_segment_among_many(benchmark::State& state) {
     ip_rig rig;
     rig.start_ip4();
@@ -88,7 +88,7 @@ static void ip_datagram_among_many(benchmark::State& state) {
 }
 RATIO_BENCHMARK(ip_datagram_among_many);
 
-// A megabyte in one send against the same in a hundred.
+// Compares a megabyte sent in one call with the same in a hundred calls.
 static void ip_byte_of_a_long_send(benchmark::State& state) {
     ip_rig rig;
     rig.start_ip4();

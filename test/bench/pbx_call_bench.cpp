@@ -1,4 +1,4 @@
-// What a call through the PBX costs, from its setup to its release.
+// The cost of a call from its setup to its release.
 #include "common/pbx/legs/leg_table.h"
 #include "test/bench/ratio.h"
 #include "test/bench/sip_trunk.h"
@@ -9,7 +9,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Half of its other users talk with the other half.
+// Half of the other users are in calls with the other half.
 class busy_exchange {
 public:
     explicit busy_exchange(int others) : pbx_(lib_string("PBX%u", others), "/mode master") {
@@ -71,7 +71,7 @@ public:
     }
 
     void whole_call() {
-        if (calls_++ % calls_a_turn == 0) { // the transactions end, and the registrations go on
+        if (calls_++ % calls_a_turn == 0) { // lets old transactions end
             run_for(32 * ticks_per_second);
             register_phone(anna_, "anna");
             register_phone(bob_, "bob");
@@ -158,7 +158,7 @@ void time_calls(stopwatch& time) {
 
 } // namespace
 
-// It is two SIP calls, and the PBX between them.
+// Two SIP calls, with the PBX between them.
 static void pbx_call_against_a_plain_sip_call(benchmark::State& state) {
     const double seconds =
         compare_in_turns(state, 4, 5, [](stopwatch& through_pbx, stopwatch& plain) {

@@ -1,4 +1,4 @@
-// What a signed request costs a PBX that has many other clients.
+// The cost of a signed request on a PBX that has many other clients.
 #include "test/bench/ratio.h"
 #include "test/unit/rig/client_rig.h"
 

@@ -1,4 +1,4 @@
-// What one user costs a PBX that has many others, each with a phone.
+// The cost of one user on a PBX that has many others, each with a phone.
 #include "common/pbx/admin/transfer/pbx_upload.h"
 #include "common/pbx/users/pbx_user.h"
 #include "test/bench/ratio.h"
@@ -65,7 +65,7 @@ static void pbx_import_row_among_many(benchmark::State& state) {
 }
 RATIO_BENCHMARK(pbx_import_row_among_many);
 
-// Where everybody sees everybody's calls, 2000 users make four million such pairs.
+// If all users see each other's calls, 2,000 users make four million such pairs.
 static void pbx_pair_that_sees_each_other(benchmark::State& state) {
     constexpr int count = 1000;
     constexpr double limit = 1;

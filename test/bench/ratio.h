@@ -1,6 +1,6 @@
-// Benchmarks that say how much more one thing costs than another in the same run, since machines
-// differ. Each line shows the time of one call, its `ratio` to the reference and the `limit`. A
-// ratio above it makes the line an error, and the whole run a failure.
+// Benchmarks that compare two costs within the same run, since machines differ. Each line shows the
+// time of one call, its `ratio` to the reference, and the `limit`. A ratio above the limit turns
+// the line into an error and fails the whole run.
 #pragma once
 
 #include "common/lib/format.h"
@@ -20,13 +20,13 @@ inline void limit_is_broken(benchmark::State& state, const std::string& how) {
     state.SkipWithError(how.c_str());
 }
 
-// What the heap has given out. Large blocks are mapped, and counted apart.
+// Bytes allocated on the heap. Large blocks are mapped, and counted separately.
 inline double heap_in_use() {
     const struct mallinfo2 heap = mallinfo2();
     return static_cast<double>(heap.uordblks + heap.hblkhd);
 }
 
-// The time of one call at the quickest of many turns, when nothing else disturbed it.
+// The time of one call in the fastest of many turns, which is the one least disturbed.
 class stopwatch {
 public:
     template <class Call>
@@ -43,7 +43,7 @@ public:
     double quickest() const { return quickest_; }
 
 private:
-    static constexpr double longest_turn = 1e-4; // longer ones are seldom left in peace
+    static constexpr double longest_turn = 1e-4; // longer turns are usually interrupted
 
     template <class Call>
     double turn(Call& call) const {
@@ -55,7 +55,7 @@ private:
     }
 
     double quickest_ = 1;
-    int calls_ = 1; // a turn
+    int calls_ = 1; // per turn
 };
 
 inline void show_ratio(benchmark::State& state, const stopwatch& cost, const stopwatch& reference,
@@ -71,9 +71,8 @@ inline void show_ratio(benchmark::State& state, const stopwatch& cost, const sto
                                    static_cast<int>(100 * ratio), static_cast<int>(100 * limit)));
 }
 
-// Every measurement with a limit is made here: `round(cost, reference)` gives both sides their
-// turns. A busy machine only makes them slower, so a limit that seems broken gets more rounds.
-// Returns the time of one call.
+// `round(cost, reference)` runs the turns of both sides. A busy machine can only slow them down, so
+// a ratio above the limit gets more rounds. Returns the time of one call.
 template <class Round>
 double compare_in_turns(benchmark::State& state, double limit, int rounds, Round round) {
     stopwatch cost, reference;
@@ -93,15 +92,15 @@ void compare_costs(benchmark::State& state, double limit, Call call, Reference r
     });
 }
 
-// What a message of 100 elements costs against one of ten: at most 15 times as much. `call_for(n)`
-// gives the call for one of n.
+// A message of 100 elements may cost at most 15 times as much as one of ten. `call_for(n)` returns
+// the call for n elements.
 template <class CallFor>
 void compare_lengths(benchmark::State& state, CallFor call_for) {
     compare_costs(state, 15, call_for(100), call_for(10));
 }
 
-// What a call costs among 100,000 others against the same among ten: at most three times.
-// `populate` sees to the number of the others.
+// A call among 100,000 others may cost at most three times as much as among ten. `populate` sets
+// the number of others.
 template <class Populate, class Call>
 void compare_among_many(benchmark::State& state, Populate populate, Call call) {
     compare_in_turns(state, 3, 5, [&](stopwatch& among_many, stopwatch& among_few) {
@@ -112,7 +111,7 @@ void compare_among_many(benchmark::State& state, Populate populate, Call call) {
     });
 }
 
-// The functions above repeat what they measure.
+// The functions above do their own timing and repetition.
 #define RATIO_BENCHMARK(function) BENCHMARK(function)->UseManualTime()->Iterations(1)
 
 } // namespace tarv_os

@@ -1,4 +1,4 @@
-// What calls and registrations cost a relay that has many.
+// The cost of calls and registrations on a relay that has many.
 #include "test/bench/ratio.h"
 #include "test/unit/rig/relay_rig.h"
 
@@ -6,7 +6,8 @@ using namespace tarv_os;
 
 namespace {
 
-// Each of the other phones is registered at a wildcard interface, and has a connected call.
+// A relay at which each of the other phones is registered at a wildcard interface and has a
+// connected call.
 class busy_relay {
 public:
     explicit busy_relay(int others)

@@ -1,5 +1,5 @@
-// What a whole SIP call costs, from its INVITE until its last transaction has ended. The peer's and
-// the call layer's work is part of it.
+// The cost of a whole SIP call, from its INVITE until its last transaction has ended. Includes the
+// work of the peer and the call layer.
 #include "test/bench/ratio.h"
 #include "test/bench/sip_trunk.h"
 
@@ -7,7 +7,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Against the first calls, after that has happened 10,000 times.
+// Compares calls after 10,000 runs of `history` with the first calls.
 void compare_with_first_calls(benchmark::State& state, void (sip_trunk::*history)()) {
     const double seconds = compare_in_turns(state, 1.5, 4, [&](stopwatch& later, stopwatch& first) {
         sip_trunk line;
@@ -35,7 +35,7 @@ RATIO_BENCHMARK(sip_call_while_many_are_up);
 static void sip_calls_leave_no_memory_behind(benchmark::State& state) {
     constexpr int calls = 10000;
     sip_trunk line;
-    for (int n = 0; n < calls / 2; ++n) // whatever is made only once
+    for (int n = 0; n < calls / 2; ++n) // creates whatever is made only once
         line.whole_call();
     const double before = heap_in_use();
     for (auto _ : state)

@@ -4,7 +4,8 @@
 
 using namespace tarv_os;
 
-// Every allocation of this program, the standard library's and that of data blocks, passes here.
+// Counts every allocation of this program, including those of the standard library and of data
+// blocks.
 static size_t allocations_made = 0;
 
 #ifndef __SANITIZE_ADDRESS__
@@ -39,7 +40,7 @@ constexpr std::string_view usual_invite_lines =
     "User-Agent: Desk phone 1.0\r\n"
     "Content-Type: application/sdp\r\n";
 
-// Filled up by one more header.
+// Padded by one more header.
 static packet invite_with(std::string_view lines) {
     std::string text = lib_string("%s%sSubject: ", mandatory_invite_lines, lines);
     text.resize(1000 - 200 - 4, 's');

@@ -1,15 +1,15 @@
-// What a phone costs a registrar that has many others.
+// The cost of one phone on a registrar that has many others.
 #include "test/bench/ratio.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 using namespace tarv_os;
 
-// It registers with Digest, refreshes and leaves.
+// Registers with Digest, refreshes and unregisters.
 static void time_visits(stopwatch& among_many, stopwatch& among_few) {
     constexpr context_t own_handle = 1000000;
     sip_registrar_rig rig;
     const auto forget = [&] {
-        rig.pass(0); // the transactions end
+        rig.pass(0); // lets the transactions end
         rig.forget();
         rig.gatekeeper.forget();
     };

@@ -1,4 +1,4 @@
-// What a transaction costs on a transport that has many others open.
+// The cost of a transaction on a transport that has many others open.
 #include "common/protocol/sip/transaction/sip_tac.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "common/protocol/sip/transaction/sip_transaction_table.h"
@@ -11,7 +11,7 @@ using namespace tarv_os;
 
 namespace {
 
-// It has no sockets: what is sent goes nowhere.
+// A stack without sockets, which sends nothing.
 struct lone_stack final : sip_stack {
     serial& stack_serial() override { return own; }
     const char* stack_name() const override { return "SIP"; }
@@ -35,7 +35,7 @@ std::unique_ptr<SIPMessage> message_of(const char* start_line, unsigned call) {
     return message;
 }
 
-// Each call has an INVITE open in either direction.
+// Calls with an open INVITE in each direction.
 struct open_calls {
     static constexpr const char* invite = "INVITE sip:a@h SIP/2.0";
     static constexpr sip_destination peer{.addr = ip_addr::v4(10, 0, 0, 9), .port = 5060};

@@ -1,4 +1,4 @@
-// What connections cost a SIP transport.
+// The cost of connections on a SIP transport.
 #include "common/protocol/sip/transport/tsip_conn.h"
 #include "test/bench/ratio.h"
 

@@ -27,7 +27,7 @@ public:
     }
 
 private:
-    static constexpr uint32_t lingering = 32 * ticks_per_second; // of transactions
+    static constexpr uint32_t lingering = 32 * ticks_per_second; // until transactions have ended
 
     sip_gateway_rig rig_;
     unsigned calls_ = 0;

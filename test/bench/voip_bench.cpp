@@ -1,4 +1,4 @@
-// What a call costs on a provider that has many others.
+// The cost of a call on a provider that has many others.
 #include "common/os/module.h"
 #include "common/voip/signaling.h"
 #include "test/bench/ratio.h"
@@ -9,7 +9,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Takes the place of a script: it expects every object that is deleted, and asks for nothing.
+// Replaces a script: accepts the deletion of every object and answers no other call.
 class any_script final : public no_script {
 public:
     script_element next_step_of(const char* object) override {
@@ -26,7 +26,7 @@ struct call_logic : serial {
     call_logic() : serial("call logic") {}
 };
 
-// From the first ring until it is cleared.
+// A call from the first ring until it is cleared.
 class live_call {
 public:
     live_call(call_logic& user, signaling& line)

@@ -1,5 +1,5 @@
-// The shape of all doubles: objects that the code under test takes for real ones. What it asks of
-// them and sends to them must stand in the script, which also says what they answer and send.
+// Base classes of all doubles, objects that the code under test takes for real ones. The script
+// must list each call and event that a double receives, and says what the double answers and sends.
 //
 //     class test_clock : public module_double<clock> { // a service; scripts start it
 //     public:
@@ -17,7 +17,7 @@
 
 namespace tarv_os {
 
-// A serial, or an interface that is one, under the name by which scripts know it.
+// A serial, or an interface derived from it, under the name that scripts use.
 template <std::derived_from<serial> Interface = serial>
 class test_double : public Interface, public test_object {
 public:
@@ -26,15 +26,14 @@ public:
     using test_object::name;
     serial* get_serial() override { return this; }
 
-    // "ev" makes it send an event.
     void exe(const script_element& step) override {
         if (const script_element ev = step.child("ev"))
             test_send_event(*this, receiver(ev), ev);
         serial_queue_run();
     }
 
-    // Plays the user of an object of the code under test: that gets its events, and must not be
-    // destroyed before the script says "deleted".
+    // Becomes the user of an object of the code under test. The object must not be destroyed before
+    // the script says "deleted".
     void play_user_of(serial& object) {
         this->bind(object, 0);
         object.delete_watcher = this;
@@ -46,11 +45,12 @@ protected:
         this->watcher = this;
     }
 
-    // Of the event that a step makes it send. A "dst" counts only for services, who know many.
+    // The receiver of the event that a step sends. Only services heed "dst", since they have
+    // several.
     virtual serial* receiver(const script_element& /*ev*/) { return this->user(); }
 
-    // Answers a call that asks for a new object: the step names it by "ret". It lives until
-    // somebody deletes it. An author who forgot the step is shown it with the attributes.
+    // Answers a call that asks for a new object, which the step names by "ret". The object lives
+    // until it is deleted. If the step is missing, the error shows it with `attributes`.
     template <class Object>
     Object* create(const char* call, const std::string& attributes = {}) {
         return new Object(creating_step(call, attributes).attribute("ret"));

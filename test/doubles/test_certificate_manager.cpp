@@ -6,7 +6,8 @@
 
 namespace tarv_os {
 
-// The certificates and keys that a script supplies, in DER form, and its opinion of those of peers.
+// Supplies certificates and keys from the script, in DER form, and the script's verdict on those of
+// peers.
 class test_certificate_manager final : public module_entity,
                                        public serial,
                                        public certificate_manager,
@@ -64,7 +65,7 @@ private:
     }
 };
 
-// Each in a packet of its own, chained.
+// A chain with one packet per entry.
 static packet list_of(const script_element& step, const char* name) {
     packet list;
     for (script_element e = step.child(name); e; e = e.next_sibling(name)) {

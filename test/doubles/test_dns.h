@@ -6,13 +6,13 @@
 
 namespace tarv_os {
 
-// Its user is whoever sent the last query.
+// Its user is the sender of the last query.
 class test_dns final : public module_double<dns_provider> {
 public:
     explicit test_dns(arguments args) : module_double(args, "DNS") {}
 
-    // The context of the last query that a step has checked, for the one result that answers it;
-    // 0 without such a query.
+    // Returns the context of the last query that a step has checked, once only, for the result that
+    // answers it. 0 if there is none.
     static context_t take_query_context();
 
 private:

@@ -42,8 +42,8 @@ static void check_key(const script_element& step, const char* side, const srtp_k
 
 // ---- The engine
 
-// The owner of one engine, which the script drives and whose calls it checks. What belongs to RSA
-// is worked out at once and kept until the script hands it to the engine.
+// Owns one DTLS engine, which the script drives and whose calls it checks. RSA results are computed
+// immediately and kept until the script passes them to the engine.
 static class test_dtls final : public test_object, public dtls_user {
 public:
     test_dtls()

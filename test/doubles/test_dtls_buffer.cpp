@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// Puts a DTLS message together from its fragments.
+// Reassembles a DTLS message from its fragments.
 static class test_dtls_buffer final : public test_object {
 public:
     test_dtls_buffer() : test_object("test_dtls_buffer") {}

@@ -17,8 +17,8 @@ script_element answer(test_object& asked, const char* call, const char* error,
     return step;
 }
 
-// Applications and screens live for the rest of the run: a display may still report events of what
-// was destroyed.
+// Applications and screens live for the rest of the run: a display may still report events of a
+// destroyed one.
 
 class test_forms_screen final : public forms_screen, public test_object {
 public:

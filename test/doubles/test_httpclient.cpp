@@ -18,8 +18,8 @@ private:
     const std::unique_ptr<httpclient_session> session_;
 };
 
-// Takes the place of the HTTP client's module. Its instances are real, and the sessions that the
-// code under test asks for are scripted serials:
+// Replaces the module of the HTTP client. Clients are real, but the sessions that the code under
+// test asks for are scripted serials:
 //     test_httpclient_provider NAME [TCP [TLS [DNS]]]
 class test_httpclient_provider final : public module_double<httpclient_provider> {
 public:
@@ -69,7 +69,7 @@ private:
         test_read_attr_unless_false(question->use_proxy, element, "ret-proxy");
         test_read_attr_addr(question->proxy_addr, element, "ret-proxy-addr");
         test_read_attr_u16(question->proxy_port, element, "ret-proxy-port");
-        question->tls_unchecked = true; // the sockets that scripts play show no certificate
+        question->tls_unchecked = true; // scripted sockets present no certificate
     }
 
     const httpclient_services services_;

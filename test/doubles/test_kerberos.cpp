@@ -47,7 +47,7 @@ private:
         fail("result mismatch");
     }
 
-    // As far as the script says what it expects.
+    // Compares only as many bytes as the script gives.
     static void check_start(const script_element& command, const char* name, byte_view made) {
         const std::string expected = content(command, name);
         check(expected, made.first(std::min(made.size(), expected.size())));

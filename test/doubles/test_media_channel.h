@@ -1,4 +1,4 @@
-// A media channel in scripts, which somebody borrows and must give back.
+// A media channel in scripts, which the code under test borrows and must return.
 #pragma once
 
 #include "common/media/media_channel.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Scripts check only the return. Whatever else is asked of it ends the run.
+// Scripts check only that it is returned. Any other call fails the run.
 class test_media_channel final : public media_channel, public test_object {
 public:
     explicit test_media_channel(const char* name) : test_object(name) {}

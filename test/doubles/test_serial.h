@@ -1,13 +1,13 @@
-// The scripted serial: stands for whatever the code under test talks to.
+// A scripted serial, which replaces any object that the code under test communicates with.
 #pragma once
 
 #include "test/doubles/double.h"
 
 namespace tarv_os {
 
-// Every event sent to it must match the script, and the script makes it send events: to "dst", or
-// else to its user. Doubles make one for each object that they hand out; it lives until somebody
-// deletes it. Scripts start one as a module:
+// Every event sent to it must match the script. The script also makes it send events, to "dst" or
+// else to its user. Doubles create one for each object that they hand out, which lives until it is
+// deleted. Scripts start one as a module:
 //     test_serial NAME [INSTANCE] [/bind INSTANCE] [/autobind] [/irql-serial] [/trace]
 class test_serial final : public module_double<> {
 public:
@@ -21,7 +21,7 @@ private:
     void matched_event(serial& receiver, serial& sender, event& e,
                        const script_element& element) override;
 
-    bool autobind_ = false;       // its user is whoever sent to it last
+    bool autobind_ = false;       // its user is the last sender
     bool deletes_closed_ = false; // it is the close receiver
 };
 

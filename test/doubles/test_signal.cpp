@@ -71,14 +71,14 @@ void test_signal::matched_event(serial&, serial&, event& e, const script_element
     delete_closed(e);
 }
 
-// ---- The call logic. A user's object, its call or channel, is where its events go.
+// ---- The call layer: a user's events go to its object, a call or a channel
 
 [[noreturn]] static void wrong_step(const char* shown, const char* error) {
     debug::print(shown);
     fail(error);
 }
 
-// At once, as if the module manager had closed it.
+// Closes immediately, as if by the module manager.
 static void close_at(serial& owner, serial& closing) {
     event close = serial_event_close{.closing = &closing};
     owner.serial_event(&modman::manager(), close);

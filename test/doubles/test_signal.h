@@ -1,5 +1,5 @@
-// Signalling in scripts: a protocol stack whose calls the script plays, and the call logic that
-// uses a real one.
+// Signalling in scripts: a protocol stack whose calls the script plays, and the call layer above a
+// real one.
 #pragma once
 
 #include "common/voip/signaling.h"
@@ -7,11 +7,11 @@
 
 namespace tarv_os {
 
-// What the steps that a script lacks are shown with.
+// The attribute with which a missing step is shown.
 inline const std::string empty_ret = script_attribute("ret", "");
 
-// The protocol number of a stack that the script plays: from the start line, or from the step that
-// answers the question for it. Such a step may come whenever it is asked.
+// The protocol number of a stack that the script plays. The start line gives it, or else the step
+// that answers the query for it. Such a step is accepted at every query.
 class scripted_protocol {
 public:
     explicit scripted_protocol(const char* number) // null: not known yet
@@ -23,8 +23,8 @@ private:
     int32_t number_;
 };
 
-// A signaling that the script plays. It deletes the calls that are closed at it, and they their
-// channels. Scripts start one as a module, or test_voip makes it:
+// A signaling that the script plays. It deletes its calls when they close, and they delete their
+// channels. Scripts start one as a module, or test_voip creates it:
 //     test_signal NAME /sig_protocol NUMBER
 class test_signal final : public module_double<signaling> {
 public:
@@ -45,11 +45,11 @@ private:
     scripted_protocol protocol_;
 };
 
-// A new call for a scripted user, with what the step that asks for it says.
+// Creates a call for a scripted user, as the step describes it.
 call* create_call_for(serial& user, signaling& stack, const script_element& asked,
                       const char* name);
 
-// The call or signaling whose user the script plays under that name; null when there is none.
+// The call or signaling whose scripted user has that name; null if there is none.
 template <class Object>
 Object* object_of_user(const char* user_name) {
     auto* user = user_name ? dynamic_cast<serial*>(find_test_object(user_name)) : nullptr;

@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// A socket that the script plays. Its addresses and ports are what the steps of its user's requests
-// say. It lives until its user closes it at the provider.
+// A socket that the script plays. The steps that match its user's requests set its addresses and
+// ports. It lives until its user closes it at the provider.
 class test_socket final : public test_double<socket> {
 public:
     test_socket(const char* name, uint32_t options) : test_double(name) { this->options = options; }
@@ -17,8 +17,8 @@ private:
                        const script_element& element) override;
 };
 
-// The user of one socket of a real provider, which is where its events go. "test_socket_user" makes
-// it and speaks for it.
+// The user of one socket of a real provider, to which its events go. "test_socket_user" creates it
+// and acts for it.
 class socket_user final : public test_double<> {
 public:
     using test_double::test_double;

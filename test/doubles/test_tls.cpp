@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Makes the record sessions of TLS connections as long as the script starts no other provider, and
-// checks which ones are asked for. Nothing is encrypted.
+// Creates the record sessions of TLS connections unless the script starts another provider, and
+// checks their cipher suites and versions. Nothing is encrypted.
 static class tls_cipher final : public test_object, public tls {
 public:
     tls_cipher() : test_object("tls_cipher") {}

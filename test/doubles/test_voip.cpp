@@ -1,4 +1,4 @@
-// VoIP providers in scripts: one that the script plays, and the call logic that uses a real one.
+// VoIP providers in scripts: one that the script plays, and the call layer above a real one.
 
 #include "common/lib/str.h"
 #include "common/voip/ras_event.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 // ---- The provider
 
-// Takes the place of a protocol stack. Nobody checks what is sent to it. Scripts start it:
+// Replaces a protocol stack. Events sent to it aren't checked. Scripts start it:
 //     test_voip NAME /voip_protocol NUMBER
 class test_voip final : public module_double<voip_provider> {
 public:
@@ -45,10 +45,10 @@ private:
 
 static module_of<test_voip> test_voip_kind("test_voip");
 
-// ---- The call logic
+// ---- The call layer
 
-// The user of an object of the provider, which is where its events go and what scripts mean by its
-// name.
+// The user of one object of the provider. Its events go to that object, and in scripts its name
+// means that object.
 class voip_user : public test_double<> {
 public:
     using test_double::test_double;

@@ -46,7 +46,7 @@ static const script_form channel_control([](channel_event_control& e, script_fie
     f.compare("data", test_packet_equal(sent, e.control));
 });
 
-// ---- Media that are lent
+// ---- Lent media
 
 static const script_form channel_media_initialized([](channel_event_media_initialized& e,
                                                       script_fields& f) {
@@ -61,7 +61,7 @@ static const script_form channel_media_bind_complete([](channel_event_media_bind
         e.channel = lent;
 });
 
-// ---- The media after a pause
+// ---- Resuming media after a pause
 
 static void reference(script_fields& f, uint32_t& field) {
     const uint32_t sent = field;

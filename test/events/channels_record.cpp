@@ -107,7 +107,7 @@ static channels read_record(const script_element& element) {
     return record;
 }
 
-// ---- The other way round
+// ---- Writing
 
 std::string srtp_mode(const srtp_key& key) {
     std::string mode = srtp_suite_name(static_cast<uint8_t>(key.suite));
@@ -195,7 +195,7 @@ void read_channels(script_fields& f, const char* name, packet& field, as how) {
     packet sent = field;
     if (const script_element record = f.element().child(name)) {
         field = read_record(record).encode();
-        if (sent && sent.length() < field.length()) // of nothing but its type
+        if (sent && sent.length() < field.length()) // it has only its type
             sent = channels::decode(sent).encode();
     }
     if (!(how & as::not_compared))

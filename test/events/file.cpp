@@ -8,8 +8,7 @@
 
 namespace tarv_os {
 
-// Unlike those of other events these attributes count when they are absent: no name, no flags, and
-// success.
+// Unlike in other events, a missing attribute is compared: it means no name, no flags, or success.
 
 static void name(script_fields& f, const char* attribute, text& field) {
     f.write(attribute, field);
@@ -53,7 +52,7 @@ static void result(script_fields& f, file_result& field) {
     f.compare("result", sent == field);
 }
 
-// Without any digits the data stay.
+// Keeps the data if there are no digits.
 static void hex(script_fields& f, packet& data) {
     f.write("hex", test_hex_source(data));
     const char* digits = f.element().attribute("hex");
@@ -94,7 +93,7 @@ static const script_form file_read_result([](file_event_read_result& e, script_f
 });
 
 static const script_form file_write([](file_event_write& e, script_fields& f) {
-    f.element().attribute("bytes"); // their number, which the data tell as well
+    f.element().attribute("bytes"); // redundant: the length of the data
     hex(f, e.data);
 });
 

@@ -95,7 +95,7 @@ static std::string ldap_mods_source(const ldap_mods& mods) {
     return source + "</mods>";
 }
 
-// Tells of the first difference, unless that is in a value.
+// Reports the first difference, unless it is in a value.
 static bool are_same_mods(const ldap_mods& expected, const ldap_mods& sent) {
     const auto [a, b] = std::ranges::mismatch(expected, sent);
     if (a == expected.end() && b == sent.end())

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// Checks look at the type alone, but for the messages between a DECT master and its radios.
+// Checks compare only the type, except for messages between a DECT master and its radios.
 
 static const plain_forms<
     ras_event_start, ras_event_stop, ras_event_stop_complete, ras_event_set_gk_id,
@@ -22,14 +22,14 @@ static std::u16string widened(byte_view bytes) {
     return {bytes.begin(), bytes.end()};
 }
 
-// Each child "alias" is one entry of the list; one of no known type is passed over.
+// Each child "alias" is one entry of the list. Those of an unknown type are skipped.
 static void read_alias(script_fields& f, packet& list) {
     for (auto at = f.element().child("alias"); at; at = at.next_sibling("alias")) {
         const char* type = at.attribute("type");
         const std::string value = test_read_data(at).substr(0, 256);
         if (str::view(type) == "e164")
             alias_list_put(list, {alias_type::e164, value});
-        else if (str::view(type) == "h323") // a character a byte, whatever the text's encoding
+        else if (str::view(type) == "h323") // one character per byte, whatever the text's encoding
             alias_list_put(list, alias_entry::of_name(widened(value)));
     }
 }

@@ -18,9 +18,9 @@ static const plain_forms<
     sig_event_cei, sig_event_media_info, sig_event_link_info>
     sig_forms;
 
-// ---- Values of the family
+// ---- Values of signalling events
 
-// An empty attribute stands for no signal.
+// An empty attribute means no signal.
 static void test_read_attr(element<1>& out, const script_element& element, const char* name) {
     const char* value = element.attribute(name);
     if (value && *value)
@@ -29,7 +29,7 @@ static void test_read_attr(element<1>& out, const script_element& element, const
         out = {};
 }
 
-// Texts of at most 31 characters; an empty one is none.
+// Texts of at most 31 characters; an empty text counts as none.
 static void test_read_attr(octets& out, const script_element& element, const char* name) {
     if (const char* value = element.attribute(name))
         out = pstring_from_text(value, 32);
@@ -56,7 +56,7 @@ static void cause(script_fields& f, cause_ie& field) {
     f.compare("cause", field.value() == 0 || field.value() == sent.value());
 }
 
-// A check without it expects none.
+// A check without them expects none.
 static void user_user(script_fields& f, octets& field) {
     if (field) {
         f.write("pd", field.data()[0]);
@@ -99,7 +99,7 @@ static void media(script_fields& f, call_media& media) {
     f("channel", media.channel);
 }
 
-// Says in the report which field it was.
+// Names the differing field in the report.
 static void report_mismatch(const script_fields& f) {
     static const std::unordered_map<std::string_view, const char*> other_words = {
         {"sending_complete", "sending complete"},

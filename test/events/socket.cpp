@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// A field that matches every value where the script writes the one that stands for any.
+// A field that matches every value if the script gives the wildcard `any`.
 template <class T>
 static void any_or(script_fields& f, const char* name, T& field, T any = {}, as how = as::plain) {
     const T sent = field;
@@ -56,8 +56,8 @@ static const script_form socket_listen_result([](socket_event_listen_result& e, 
     f("local_dst", e.local_dst, as::not_compared);
 });
 
-// The socket that takes the connection is that of a socket user, or the one whose user is a
-// scripted serial. One that the script plays learns both ends of the connection here.
+// The accepting socket is that of a socket user, or the one whose user is a scripted serial. A
+// scripted socket gets both addresses of the connection here.
 static const script_form socket_accept([](socket_event_accept& e, script_fields& f) {
     const auto named = [&](const char* attribute) -> test_object* {
         const char* name = f.element().attribute(attribute);

@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-void test_read_attr(char& out, const script_element& element, const char* name); // the first one
+void test_read_attr(char& out, const script_element& element, const char* name); // first character
 void test_read_attr(call_identifier& out, const script_element& element, const char* name);
 
 // Numbers are equal when they print alike: type, restriction and digits.
@@ -19,7 +19,7 @@ bool test_equal(const party_number& a, const party_number& b);
 std::string script_value(const party_number& value);
 std::string script_value(const ucs2_text& value);
 
-// A child element with "number" and "email", of a fty_party also "url".
+// A child element with "number" and "email"; for a fty_party also "url".
 void test_read_attr(sig_party& out, const script_element& element, const char* name);
 void test_read_attr(fty_party& out, const script_element& element, const char* name);
 bool test_equal(const sig_party& a, const sig_party& b);
@@ -27,10 +27,10 @@ std::string script_child(const char* name, const sig_party& value);
 std::string script_child(const char* name, const fty_party& value);
 std::string script_child(const char* name, const party_number& value) = delete; // it is no party
 
-// Both none, or the same bytes; sort keys don't count.
+// True if both are none or hold the same bytes. Sort keys don't count.
 bool test_same_bytes(const packet& a, const packet& b);
 
-// The user-user data in "uui" behind the protocol discriminator in "pd"; none without "uui".
+// The user-user data: the protocol discriminator in "pd", then "uui". None without "uui".
 octets test_read_user_user(const script_element& element);
 
 // The child "fty" lists facility events. A check must name all that were sent, in their order.
@@ -42,7 +42,8 @@ void read_channels(script_fields& f, const char* name, packet& field, as how = a
 // The "mode" of an SRTP key: "aes128-32"; "" without a suite.
 std::string srtp_mode(const srtp_key& key);
 
-// ICE data, as the child element of that name describes them; without it the section stays.
+// ICE data, as the child element of that name describes it. Without the element the section is
+// unchanged.
 void test_read_attr(candidate_section& out, const script_element& element, const char* name);
 std::string script_child(const char* name, const candidate_section& value);
 

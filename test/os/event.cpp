@@ -114,7 +114,7 @@ public:
 private:
     // Written into the storage itself.
     struct old_storage {
-        uint64_t last_event; // the number of the youngest event that may name it
+        uint64_t last_event; // the newest event that may refer to it
         old_storage* next = nullptr;
     };
 
@@ -246,7 +246,8 @@ void serial::unbind() {
     user_ = {};
 }
 
-// Traces the event and lets whoever answers at once have it. False: it goes into the queue.
+// Traces the event, and delivers it if the receiver handles it immediately. False: it must be
+// queued.
 bool serial::handled_at_once(serial& receiver, event& e) {
     if (!e || !serial_is_alive(&receiver))
         return true;

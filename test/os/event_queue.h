@@ -1,9 +1,9 @@
-// The one queue of events, as the memory classes see it.
+// The part of the event queue that memory classes use.
 #pragma once
 
 namespace tarv_os {
 
-// Gives storage from malloc back once every event that waits now has been handled.
+// Frees storage from malloc once every event that is now queued has been handled.
 void free_after_waiting_events(void* storage) noexcept;
 
 } // namespace tarv_os

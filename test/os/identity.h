@@ -1,4 +1,4 @@
-// What the simulated device says of itself. A test in C++ may be on another one.
+// The identity of the simulated device. C++ tests may switch to other devices.
 #pragma once
 
 namespace tarv_os {
@@ -17,7 +17,7 @@ class serial;
 // For tests with several devices that differ in more than the names of their modules.
 class device_switch {
 public:
-    virtual void enter(const serial& runs) = 0; // a handler of which begins
+    virtual void enter(const serial& runs) = 0; // called before a handler of that serial runs
     virtual void leave() = 0;
 
 protected:

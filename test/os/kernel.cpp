@@ -33,7 +33,7 @@ void script_kernel::exe(const script_element& step) {
         uint32_t within = 0;
         test_read_attr_u32(within, command, "within");
         const uint64_t until = timers.now() + within;
-        while (expire_first(until)) { // may start others that expire until then
+        while (expire_first(until)) { // may start others that also expire by then
         }
     }
     if (const script_element command = step.child("set-date"))

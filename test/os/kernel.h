@@ -13,14 +13,14 @@ struct script_kernel final : test_object {
     uint32_t ticks() const { return static_cast<uint32_t>(timers.now()); } // wraps around
     packet note(const char* call) const; // for the report: <CALL ticks="N"/>
 
-    // In automatic mode the kernel runs the timers, and the report notes what becomes of them.
+    // In automatic mode the kernel runs the timers, and the report notes what they do.
     bool automatic = false;
     timer_queue timers;
     int running_timers = 0; // in either mode
 
     int64_t date = 0; // seconds since 1970, UTC
     uint32_t next_guid = 0;
-    bool counts_requests = false; // as a device does; else each has the number 1
+    bool counts_requests = false; // as on a device; otherwise each has the number 1
     uint32_t requests = 0;
     int mips = 0;      // in use
     int max_mips = -1; // no limit

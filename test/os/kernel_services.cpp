@@ -1,4 +1,5 @@
-// The kernel as the firmware calls it: each service looks once at the script for its answer.
+// The kernel services that the firmware calls. Each looks for its answer in the script exactly
+// once.
 #include "common/os/kernel.h"
 
 #include "common/lib/str.h"
@@ -11,8 +12,8 @@
 
 namespace tarv_os {
 
-// The step that must stand there. An author who forgot it is shown one with an answer: 0, which it
-// has without one, makes some modules ask again.
+// The required step. If it is missing, the error shows it with ret="1", because some modules retry
+// after the default 0.
 static script_element required_answer(const char* call) {
     const script_element step = the_kernel().optional_call(call);
     if (!step)
@@ -43,7 +44,7 @@ uint32_t kernel::get_uptime() {
     return seconds;
 }
 
-// The kernel's date, unless the step gives another one of 32 bits.
+// The kernel's date, unless the step gives another 32-bit one.
 static int64_t date_of(const script_element& step) {
     if (!step.has("ret"))
         return the_kernel().date;
@@ -108,7 +109,7 @@ int64_t kernel::local_to_date(const std::tm& local) {
     return mktime(&normalised);
 }
 
-// ---- Chance and identity
+// ---- Random numbers and identity
 
 uint32_t kernel::get_random() {
     const script_element step = required_answer("get_random");
@@ -171,7 +172,7 @@ uint32_t kernel::get_enterprise_number() {
     return 0;
 }
 
-// Each text says what a real device would put there.
+// Each text names what a real device returns here.
 const char* kernel::get_version_long() {
     return "VERSION-LONG";
 }
@@ -213,7 +214,7 @@ static bool names_mode(const script_element& step, const char* module, const cha
            str::view(step.attribute("name")) == str::view(name);
 }
 
-// A step may name several modes, of which any may be the one.
+// A step may name several modes; any of them may match.
 static script_element mode_step(const char* module, const char* name) {
     script_element step = the_kernel().optional_call("mode");
     if (!step)

@@ -17,7 +17,7 @@ namespace tarv_os {
 struct alignas(std::max_align_t) mem_client::block {
     block* newer;
     block* older;
-    size_t size; // with this
+    size_t size; // including this header
     uint16_t stamp;
 
     void* object() { return this + 1; }

@@ -13,7 +13,7 @@ namespace {
 
 constinit std::vector<module_entity*> started; // in the order of their start
 constinit std::vector<resource_driver*> drivers;
-constinit arguments start_line; // while an instance reads it
+constinit arguments start_line; // valid while an instance reads it
 
 // The words of a start or command line, which is cut off at 1999 characters and 100 words.
 class cut_line {
@@ -47,7 +47,7 @@ public:
     }
 };
 
-// Deletes what names itself in SERIAL_CLOSE.
+// Deletes objects that name themselves in SERIAL_CLOSE.
 class built_in_close_receiver final : public serial {
 public:
     built_in_close_receiver() : serial("CLOSE") {}
@@ -120,8 +120,8 @@ module_entity* modman::find(const char* instance_name) {
     for (module_entity* instance : started)
         if (std::strcmp(instance->instance_name(), instance_name) == 0)
             return instance;
-    // Start lines say "-", "." or "X" for a service that the module must do without. A log is
-    // named as on a device, and few scripts have one.
+    // Start lines give "-", "." or "X" for a service that the module must do without. Few scripts
+    // start a log, so its name gets no remark either.
     const auto is_it = [=](const char* word) { return std::strcmp(word, instance_name) == 0; };
     const std::string_view name = instance_name;
     if (name.size() > 1 && name[0] != '/' && !name.starts_with("LOG") &&

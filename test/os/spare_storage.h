@@ -1,5 +1,5 @@
-// Storage for small objects. They come and go by the million, so it is kept for the next ones of
-// about their size.
+// Recycles the storage of small objects, which come and go by the million, for new ones of similar
+// size.
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@ constexpr bool storage_is_quarantined = false;
 
 class spare_storage {
 public:
-    static void* take(size_t size) { // std::free() may have it too
+    static void* take(size_t size) { // may also be released with std::free()
         const size_t steps = steps_for(size);
         if (steps < spares_.size() && spares_[steps])
             return std::exchange(spares_[steps], spares_[steps]->next_);
@@ -25,7 +25,7 @@ public:
             return made;
         throw std::bad_alloc();
     }
-    static void give_back(void* storage, size_t size) noexcept { // the size that was asked for
+    static void give_back(void* storage, size_t size) noexcept { // the size passed to take()
         const size_t steps = steps_for(size);
         if (storage_is_quarantined || steps >= spares_.size())
             return std::free(storage);

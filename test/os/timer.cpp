@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// ---- What the firmware sees
+// ---- Firmware interface
 
 p_timer::p_timer(serial& owner, context_t context, uint32_t timeout, calls kind)
     : timer_(std::make_unique<script_timer>(*this, owner, context, timeout, kind)) {}
@@ -50,7 +50,7 @@ uint32_t sys_timer::remaining() {
     return running() ? expiry_ - std::min(expiry_, kernel::get_uptime()) : 0;
 }
 
-// ---- What a script sees
+// ---- Script interface
 
 script_timer::script_timer(p_timer& timer, serial& owner, context_t context, uint32_t timeout,
                            p_timer::calls kind)

@@ -1,4 +1,4 @@
-// What the simulated system keeps of a p_timer. To a script it is an object of its own.
+// The simulated system's part of a p_timer, which scripts see as an object of its own.
 #pragma once
 
 #include "common/os/timer.h"
@@ -7,8 +7,8 @@
 
 namespace tarv_os {
 
-// Without automatic mode each operation needs a step, unless the script doesn't care for the timer,
-// and it expires when a step says so.
+// Outside automatic mode each operation needs a step, unless the script ignores the timer, and a
+// step makes it expire.
 class script_timer final : public test_object, public queued_timer {
 public:
     script_timer(p_timer& timer, serial& owner, context_t context, uint32_t timeout,
@@ -23,7 +23,7 @@ public:
     bool running();
     void set_context(context_t context) { context_ = context; }
 
-    void expire(); // the kernel has taken it out of its queue
+    void expire(); // called after the kernel has taken it out of the queue
 
 private:
     void set_running(bool running);

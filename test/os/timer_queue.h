@@ -20,10 +20,10 @@ class timer_queue {
 public:
     uint64_t now() const { return now_; } // in ticks; it doesn't wrap around
 
-    void start(queued_timer& timer, uint32_t ticks); // again, when it is running
+    void start(queued_timer& timer, uint32_t ticks); // restarts a running timer
 
-    // Time goes on to the first timer that expires up to that tick, which leaves the queue; without
-    // one it goes on to the tick itself, and the result is null.
+    // Advances the time to the first timer that expires by that tick, and removes it from the
+    // queue. If there is none, advances to the tick itself and returns null.
     queued_timer* advance(uint64_t until);
 
     void begin_anew(); // at tick 0, unless a timer is waiting
@@ -33,9 +33,9 @@ private:
     slot& slot_of(const queued_timer& timer);
 
     uint64_t now_ = 0;
-    // A timer stands in the slot of the highest bit in which its expiry differs from the base, so
-    // each slot holds only timers that expire after all those in the slots before it. When the base
-    // comes to a slot, its timers spread over the slots before it.
+    // A timer is in the slot of the highest bit in which its expiry differs from the base, so each
+    // slot holds only timers that expire after all those in lower slots. When the base reaches a
+    // slot, its timers move to lower slots.
     uint64_t base_ = 0;          // not after now
     std::array<slot, 65> slots_; // the timer that was started last is at the head
 };

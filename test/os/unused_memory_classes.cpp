@@ -1,4 +1,4 @@
-// Memory classes of which a script never finds an object. They stand in the dump of all classes,
+// Memory classes of which scripts never find an object. They are listed in the dump of all classes,
 // and scripts can check that their count is 0.
 
 #include "common/os/memory.h"

@@ -1,4 +1,4 @@
-// What a played phone shows of its call.
+// The display of a played phone during a call.
 #pragma once
 
 #include "test/unit/rig/fake_stack.h"
@@ -26,7 +26,7 @@ inline phone_display display_of(fake_call& call, const std::string& dialled) {
         for (const event& each : fty_packets_to_events(*facilities)) {
             if (const auto* moved = each.as<fty_event_ct_complete>()) {
                 show(moved->redirection.number);
-                shown.is_held = false; // the new party has held nobody
+                shown.is_held = false; // the new party isn't holding
             }
             if (const auto* forwarded = each.as<fty_event_diverting_leg1>())
                 show(forwarded->nominated.number);
@@ -39,7 +39,7 @@ inline phone_display display_of(fake_call& call, const std::string& dialled) {
     return shown;
 }
 
-// A key that shows the calls of a group.
+// A key whose lamp shows the calls of a group.
 struct group_lamp {
     fake_call_ptr call; // the subscription
     // The other party of each call, which may ring at several numbers.

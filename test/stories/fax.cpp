@@ -1,5 +1,6 @@
-// A fax of two pages over T.38 with an independent terminal. On a sound line all pages arrive;
-// packets may get lost, and the other side may fall silent at any time. The fax must always end.
+// A fax of two pages over T.38 with an independent terminal. Packets may get lost, and the other
+// side may fall silent at any time. On a good line all pages must arrive, and the fax must always
+// end.
 #include "test/stories/story.h"
 #include "test/unit/media/fax/fax_call.h"
 #include "test/unit/media/fax/fax_pages.h"

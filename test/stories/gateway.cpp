@@ -1,6 +1,6 @@
 // SIP, ISDN and analogue phones at a relay, and a provider with a spare trunk, all of which the
-// player plays. Everybody must have the party that he believes to have: see that number, hear no
-// tone, and send his keys to him alone.
+// player plays. Each person must be connected to the right party: see that number, hear no tone,
+// and send key presses to that party alone.
 #include "test/stories/display.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
@@ -13,11 +13,11 @@ namespace {
 struct resident {
     const char *name, *line;
     const char* number;     // that the others dial and see
-    const char* own_number; // at his line
+    const char* own_number; // at their own line
     uint32_t port_reference = 0;
 
     bool is_outside() const { return str::view(line) == std::string_view("GW2"); }
-    bool has_port() const { return port_reference; } // of ISDN, or an analogue one
+    bool has_port() const { return port_reference; } // an ISDN or analogue one
 };
 
 class gateway : public story {
@@ -108,7 +108,7 @@ private:
         return name == "BRI1" ? *isdn_ : name == "TEL1" ? *analogue_ : relay_.line(name);
     }
     fake_signaling& line_of(const resident& who) const { return line(who.line); }
-    // Of the gateway; a trunk may be the spare one.
+    // The gateway that has the call; a trunk may be the spare one.
     ip_addr address_of(const fake_call_ptr& call) const {
         for (const fake_signaling* each : all_lines())
             if (std::ranges::count(each->open_calls(), call))
@@ -119,7 +119,7 @@ private:
         return address_of(one) != ip_addr() && address_of(one) == address_of(other);
     }
 
-    // ---- What they see and hear
+    // ---- Displays and tones
 
     phone_display display(const fake_call_ptr& at) const {
         const auto dialled = dialled_.find(at);
@@ -178,7 +178,7 @@ private:
             wrong("a key goes astray", names);
     }
 
-    // ---- What they do
+    // ---- Actions
 
     void acts(const resident& who) {
         a_talk *active = talks_.active(who), *held = talks_.held_by(who),
@@ -288,7 +288,7 @@ private:
         if (!str::contains(ringing.caller.call->heard(), "SIG_CONN"))
             wrong("hears no answer", ringing.names());
     }
-    // Some only tell that they hold, and play music themselves.
+    // One phone only notifies the hold, and plays music itself.
     bool holds_by_notice(const resident& who) const { return &who == notifier_; }
     void holds(const resident& who, a_talk& active) {
         tell(lib_string("%s holds %s", who.name, active.beyond(who).who->name));
@@ -315,7 +315,7 @@ private:
         a_talk ended = talks_.take(one);
         tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
         ended.of(who).call->hang_up();
-        if (!ended.beyond(who).call->is_over()) // he hears a tone first
+        if (!ended.beyond(who).call->is_over()) // the other party hears a tone first
             ended.beyond(who).call->hang_up();
         must_close({ended.caller.call, ended.called.call}, who);
     }
@@ -342,7 +342,7 @@ private:
                 return must_close({mine, mine_too, one.call, other.call}, who);
             }
             if (one_gateway)
-                run_for(6 * ticks_per_second); // it doesn't answer
+                run_for(6 * ticks_per_second); // it doesn't join them
         } else {
             mine_too->say_facility(fty_event_ct_identify{});
             mine->say_facility(
@@ -378,7 +378,8 @@ private:
         must_close({mine}, who);
         talks_.push_back({{&sent, theirs}, {&target, in}});
     }
-    // His network transfers him to somebody else, and may have held the call for that.
+    // The network of an outside party transfers the call to another number, perhaps after holding
+    // it.
     void gives_away(const resident& who, a_talk& active) {
         if (flag_.empty()) // numbers in facilities pass as they are
             return;
@@ -391,7 +392,7 @@ private:
         mine.say_facility(fty_event_ct_complete{.redirection = {party_number::from_text(heir)}});
         replaced_[active.of(who).call] = "0" + heir;
     }
-    // The other takes his place by the identity of the call.
+    // The heir takes over the call by its transfer identity.
     void loses_to(const resident& who, a_talk& active, const resident& heir) {
         const resident& party = *active.beyond(who).who;
         if (active.has(heir) || heir.has_port() || !talks_.of(heir).empty() ||
@@ -419,7 +420,7 @@ private:
     bool has_another_gateway_ = false;
     std::string idle_;
     std::map<fake_call_ptr, std::string> dialled_;
-    std::map<fake_call_ptr, std::string> replaced_; // the numbers of who has come in a place
+    std::map<fake_call_ptr, std::string> replaced_; // numbers of parties that replaced another
     talks<const resident, fake_call_ptr> talks_;
 
     relay_surroundings surroundings_;

@@ -1,6 +1,6 @@
 // Anna walks between two radios with her DECT handset, and has up to three calls with phones of the
-// PBX: waiting, held, joined and passed on. After each step she must be heard by whom she talks
-// with, and see him on her display.
+// PBX: waiting, held, connected or transferred. After each step, the phone that she talks to must
+// hear her, and her display must show its number.
 #include "test/stories/story.h"
 #include "test/unit/dect/dect_office.h"
 
@@ -54,7 +54,7 @@ private:
     static constexpr const char* ipei = dect_office::annas_handset;
     static constexpr std::string_view handover = "FWD-SLAVE-HO-IN";
 
-    // ---- What she hears and sees
+    // ---- Audio and display
 
     bool is_heard_by(const agreeing_party& phone) {
         bool is_heard = false;
@@ -105,7 +105,7 @@ private:
                   lib_string("not %s: %s", active_->name, shown));
     }
 
-    // ---- What she does
+    // ---- Anna's actions
 
     desk* idle_desk() {
         std::vector<desk*> idle;
@@ -166,7 +166,7 @@ private:
         press("R0");
         is_released(std::exchange(waiting_, nullptr));
     }
-    void changes_calls() { // to the one that waits, else to the held one
+    void changes_calls() { // to the waiting call, else to the held one
         const bool keeps = one_in(2) && !(held_ && waiting_);
         desk* const next = waiting_ ? waiting_ : held_;
         if (held_ && waiting_)
@@ -243,7 +243,7 @@ private:
         }
     }
 
-    // ---- What the others do
+    // ---- Actions of the others
 
     void hangs_up(desk& who) { rig_.hangs_up(*std::exchange(who.call, nullptr)); }
     void is_released(desk* who) { rig_.is_over(*std::exchange(who->call, nullptr)); }

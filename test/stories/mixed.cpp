@@ -1,6 +1,6 @@
-// An H.323 phone with media of its own and a SIP phone talk at the PBX. Both hold and retrieve, and
-// the SIP phone also moves, refreshes and asks for offers, at times before the last step is done.
-// In the end each must send to where the other listens.
+// An H.323 phone with media of its own and a SIP phone are in a call through the PBX. Both hold and
+// retrieve. The SIP phone also changes its port, refreshes and sends offerless re-INVITEs,
+// sometimes before the last step is complete. In the end each must send to where the other listens.
 #include "common/lib/codec/base64.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/stories/sip_phone.h"
@@ -49,7 +49,7 @@ public:
         check();
         carl_->hang_up(*at_carls_);
         settle();
-        at_annas_->close_channel(); // for which the end of her call waits
+        at_annas_->close_channel(); // her call can't end before this
         follow(50);
         if (!str::contains(at_annas_->heard(), "SIG_REL"))
             wrong("a call doesn't end");
@@ -69,7 +69,7 @@ private:
                         {"fast start", fast},
                         {"a tunnel", tunnel},
                         {"H.245 on a connection", 0}});
-        // H.245 carries no such keys, so others would speak in the clear after the first hold.
+        // H.245 carries no SRTP keys, so other modes would send in the clear after the first hold.
         const bool has_srtp = annas.options == (fast | tunnel) && one_in(2);
         tell(lib_string("anna's H.323 phone uses %s%s", annas.name, has_srtp ? ", and SRTP" : ""));
         anna_->call_options = annas.options;
@@ -131,7 +131,7 @@ private:
         follow(3 * ticks_per_second);
         for (int ticks = 0; !at_carls_->is_settled(); ++ticks) {
             if (ticks > 30 * static_cast<int>(ticks_per_second)) {
-                if (anna_holds_) // her phone answers when she is back
+                if (anna_holds_) // her phone answers only after it retrieves
                     return;
                 wrong("SIP: questions without end");
             }
@@ -162,7 +162,7 @@ private:
             wrong("the SIP phone sends elsewhere", "'" + at_carls_->sends_to() + "', not " + annas);
     }
 
-    // ---- What they do
+    // ---- Actions
 
     void anna_acts() {
         if (anna_holds_)

@@ -1,6 +1,6 @@
 // Four people at one PBX, whose phones the player plays. Each has a client program, and a lamp that
-// shows his calls to a colleague. To whom the PBX has joined a phone's call is the truth; displays,
-// lamps, clients and media must agree with it.
+// shows their calls to a colleague. The PBX's own links between calls are taken as the truth;
+// displays, lamps, clients and media must agree with them.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector.h"
@@ -92,16 +92,18 @@ public:
     }
 
 private:
-    // ---- The truth
+    // ---- Links inside the PBX
 
-    // Null when it has ended.
+    // Null when the call has ended.
     pbx_connector_api* leg_of(const phone_call& of) const {
         if (of.call->is_over())
             return nullptr;
-        // All calls at the phones are those of such legs, whose base this is, though a private one.
+        // Every call at a phone belongs to a pbx_connector, but as a private base: hence the
+        // C-style cast.
         return (pbx_connector*)rig_.pbx().receivers().find(of.call->user_context());
     }
-    // With whom he talks or by whom he is called; null for tones and for who waits parked.
+    // The party that this leg talks to or is called by. Null during tones and while the party is
+    // parked.
     static const pbx_connector_api* party_of(const pbx_connector_api& leg) {
         const pbx_connector_api* party = leg.state().is(call_state::connected) ? leg.links().peer()
                                          : leg.state().is_ringing() ? leg.links().served()
@@ -118,7 +120,7 @@ private:
                                         : party.parties().own.number.digits());
     }
 
-    // ---- What is shown
+    // ---- Displays and clients
 
     static void read_client(colleague& of) {
         static const std::regex element("<(add|update|remove)-call id='([0-9]+)'([^>]*)>");
@@ -188,7 +190,7 @@ private:
             wrong("a lamp shows another party", lib_string("%s: not %s", who.name, number));
     }
 
-    // ---- What happens by itself
+    // ---- Automatic actions
 
     std::vector<phone_call*> open_calls() {
         std::vector<phone_call*> open;
@@ -221,11 +223,11 @@ private:
             run_for(ticks_per_second);
             music_plays();
             for (colleague& each : people_)
-                read_client(each); // which is to ask on
+                read_client(each); // keeps its poll open
         }
     }
 
-    // ---- What they do
+    // ---- Actions
 
     static sig_event_setup without_media(const colleague& to, event facility) {
         sig_event_setup setup = pbx_phone::setup_to(to.number, event_list(std::move(facility)));
@@ -250,7 +252,7 @@ private:
         if (call)
             calls_.push_back({&who, call, number});
     }
-    // By a feature request, or by the key below the lamp.
+    // Picks up by a feature request, or by the key next to the lamp.
     void picks_up(colleague& who, colleague& from) {
         if (&who == &from)
             return;

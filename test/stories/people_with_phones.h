@@ -1,5 +1,6 @@
-// People with phones on real stacks, with real sound. They call, hold, join and send each other on,
-// and after each step it is asked who hears whom. Who plays them brings the phones and the network.
+// People with phones on real stacks, with real audio. They call, hold, join and transfer each
+// other, and after each step the player checks who hears whom. Derived classes supply the phones
+// and the network.
 #pragma once
 
 #include "test/stories/story.h"
@@ -10,8 +11,8 @@ namespace tarv_os {
 
 struct phone_user {
     const char *name, *number, *password = "";
-    bool is_outside = false;  // and so transfers nobody to a number
-    bool is_room = false;     // of a conference, which answers at once and has any number of calls
+    bool is_outside = false; // and so can't transfer to a number
+    bool is_room = false;    // a conference room, which answers at once and has any number of calls
     bool plays_music = false; // on hold
     bool holds_by_notice = false;
     bool is_person() const { return !is_room && !plays_music; }
@@ -37,7 +38,7 @@ protected:
                 return one;
     }
 
-    // True when somebody had to.
+    // True if a call rang for too long.
     bool gives_up_waiting() {
         for (a_talk& each : talks_)
             if (each.rings_too_long()) {
@@ -55,14 +56,15 @@ protected:
         waits(seconds * ticks_per_second);
     }
 
-    // ---- What they see and hear
+    // ---- Displays and audio
 
     virtual bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& /* other */,
                                   const std::string& sound) const {
         return sound.empty() || (sound == std::string(1, music) && !side.who->is_room);
     }
 
-    // Each call says a letter of its own for a while. What has come to the other phones?
+    // Each call sends its own letter for a while. Returns the letters that the other phones
+    // received.
     std::map<conversation*, std::string> what_all_hear() {
         constexpr int frames = 50, enough = 30;
         std::map<conversation*, std::string> heard;
@@ -125,7 +127,7 @@ protected:
         }
     }
 
-    // ---- What they do
+    // ---- Actions
 
     void acts(phone_user& who) {
         a_talk *active = talks_.active(who), *held = talks_.held_by(who),
@@ -234,7 +236,7 @@ protected:
         tell(lib_string("%s hangs up on %s", who.name, ended.beyond(who).who->name));
         who.phone->hang_up(*ended.of(who).call);
         waits(100);
-        for (phone_user& each : people_) // the caller whom he had sent on has left
+        for (phone_user& each : people_) // the caller that they had transferred has left
             for (conversation* open : each.phone->open_calls())
                 if (senders_.contains(ended.caller.call) && open == senders_[ended.caller.call])
                     each.phone->hang_up(*open);
@@ -247,7 +249,7 @@ protected:
     std::vector<phone_user> people_;
     std::map<conversation*, char> letters_;
     talks<phone_user, conversation*> talks_;
-    std::map<conversation*, conversation*> senders_; // who sent that caller on
+    std::map<conversation*, conversation*> senders_; // the call that transferred this one
 };
 
 } // namespace tarv_os

@@ -1,5 +1,5 @@
-// The media of one call of a SIP phone: what it offers and answers (RFC 3264). What the other side
-// does wrong ends the story.
+// The media of one call of a SIP phone: its offers and answers (RFC 3264). Any error of the other
+// side ends the story.
 #pragma once
 
 #include "test/stories/sdp_description.h"
@@ -7,17 +7,17 @@
 
 namespace tarv_os {
 
-// A phone whose sound stands there twice, as plain RTP and as SRTP, takes either of them.
+// A phone that lists audio twice, as plain RTP and as SRTP, accepts either of them.
 struct phone_abilities {
     std::vector<sdp_stream> streams;
-    bool always_new_key = false; // each time that it describes its media; else one a call
+    bool always_new_key = false; // in each description of its media; else one per call
 
     bool has_sound(bool secure) const {
         return std::ranges::any_of(streams, [&](const sdp_stream& each) {
             return each.is_audio() && each.is_secure() == secure;
         });
     }
-    // The stream that it takes, SRTP before plain RTP; none: it refuses the offer.
+    // The audio stream that it accepts, SRTP before plain RTP. Null: it refuses the offer.
     const sdp_stream* choose(const sdp_description& offer) const {
         const sdp_stream* chosen = nullptr;
         for (const sdp_stream& each : offer.streams)
@@ -35,7 +35,7 @@ public:
         : phone_(phone), addr_(std::move(addr)), number_(number), port_(port),
           streams_(phone.streams) {}
 
-    media_direction wants = {}; // less than both: it holds
+    media_direction wants = {}; // less than both directions: it holds
 
     void move_to(unsigned port) { port_ = port; }
 
@@ -43,7 +43,7 @@ public:
         reopen_sound();
         return describe(wants);
     }
-    std::string offer_all() { return offer(); } // the other side has asked
+    std::string offer_all() { return offer(); } // after an offerless INVITE
     std::string answer(const sdp_description& offer) {
         check_offer(offer);
         const sdp_stream* const chosen = phone_.choose(offer);
@@ -68,7 +68,7 @@ public:
             if (said.kind != own.kind ||
                 (said.port && (!own.port || profile(said) != profile(own))))
                 wrong("SIP: an answer with another stream", both);
-            own.port = said.port; // its place may be used again when that is 0
+            own.port = said.port; // 0 frees its place for another stream
         }
         if (std::ranges::count_if(streams_, &sdp_stream::is_audio) != 1)
             wrong("SIP: an answer without audio, or with all of it", both);
@@ -81,7 +81,7 @@ public:
         agreed_ = wants.with(sound.direction);
     }
 
-    // Where it sends its sound, as "192.0.2.61:6100", and where it listens; empty for nowhere.
+    // Where it sends its audio, as "192.0.2.61:6100", and where it listens; empty for nowhere.
     std::string sends_to() const {
         return agreed_.sends && !theirs_.text.empty()
                    ? lib_string("%s:%u", their_sound().addr, their_sound().port)
@@ -110,7 +110,7 @@ private:
             return each.is_audio() && each.is_secure() == secure;
         });
     }
-    // What was refused the last time, in its place.
+    // Offers the audio stream that was refused last time, in the same place.
     void reopen_sound() {
         for (sdp_stream& each : streams_)
             if (each.kind == "audio" && phone_.has_sound(each.is_secure()) &&
@@ -158,10 +158,10 @@ private:
     const std::string addr_;
     const unsigned number_;           // of the session
     unsigned port_;                   // of the first stream
-    std::vector<sdp_stream> streams_; // own, as in the last description
+    std::vector<sdp_stream> streams_; // ours, as in the last description
     media_direction agreed_ = {};
     sdp_description theirs_;
-    std::string described_; // own media, the last time
+    std::string described_; // our media, as last described
     std::string key_;
     unsigned version_ = 1, keys_ = 0;
 };

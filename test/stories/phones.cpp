@@ -1,4 +1,4 @@
-// SIP and H.323 phones at a PBX and one behind a gateway, on real stacks with real sound. In some
+// SIP and H.323 phones at a PBX, and one behind a gateway, on real stacks with real audio. In some
 // stories the network fails.
 #include "test/stories/people_with_phones.h"
 #include "test/unit/system/outside_line.h"
@@ -69,7 +69,7 @@ private:
                         &device == &rig_.first ? "" : ", in the PBX's device"));
     }
 
-    // ---- What only these do
+    // ---- Further actions
 
     void does_something(phone_user& who) {
         const std::vector<a_talk*> talks = talks_.of(who);
@@ -93,7 +93,7 @@ private:
         }
         run_for(400);
     }
-    // To a number of his carrier, whose only phone is his.
+    // Transfers a party to the carrier's only phone, which is the user's own.
     void sends_outside(phone_user& who, a_talk& one) {
         a_talk sent = talks_.take(one);
         tell(lib_string("%s sends %s to somebody outside", who.name, sent.beyond(who).who->name));
@@ -131,7 +131,8 @@ private:
     }
 
     const bool network_fails_ = one_in(3);
-    // A session that isn't refreshed in time ends, so there is no such limit in a bad network.
+    // Sessions that aren't refreshed in time end, so there is no session timer in a failing
+    // network.
     const std::string sip_options_ =
         std::string(one_in(3) ? "TCP " : "") + (network_fails_ ? "" : "/session-expires 90");
     two_devices rig_{ip_version::ip4, sip_options_.c_str()};

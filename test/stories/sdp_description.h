@@ -1,4 +1,4 @@
-// What a phone reads in SDP, without the code that is under test.
+// SDP as a phone reads it, parsed without the code under test.
 #pragma once
 
 #include <algorithm>
@@ -30,7 +30,7 @@ struct sdp_stream {
     unsigned port = 0;         // 0: it is refused
     std::string addr = {};
     media_direction direction = {};
-    std::string key = {}; // of who has described it, for what he sends
+    std::string key = {}; // of the describing side, for what it sends
 
     bool is_audio() const { return kind == "audio" && port; }
     bool is_secure() const { return formats.starts_with("RTP/SAVP"); }

@@ -1,6 +1,6 @@
-// SIP phones with streams of all kinds, at a PBX. They hold, move, refresh and ask for offers, and
-// answer late; in some stories messages are lost. Whoever talks must send to where the other
-// listens.
+// SIP phones with streams of all kinds, at a PBX. They hold, change ports, refresh sessions, send
+// offerless re-INVITEs and answer late. In some stories messages are lost. Each phone in a call
+// must send to where the other listens.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/stories/sip_phone.h"
@@ -118,7 +118,7 @@ private:
                    (each.caller.call->is_settled() && each.called.call->is_settled());
         });
     }
-    // Until nobody waits for an answer, also not behind the PBX.
+    // Runs until nothing waits for an answer, on either side of the PBX.
     void settle() {
         for (int quiet = 0, passed = 0; quiet < 40; passed += 10) {
             follow(10);
@@ -152,7 +152,7 @@ private:
                 }
     }
 
-    // ---- What they do
+    // ---- Actions
 
     void acts(sip_user& who) {
         a_talk *active = talks_.active(who), *held = talks_.held_by(who),
@@ -254,7 +254,7 @@ private:
         leaves(who, mine);
         leaves(who, mine_too);
     }
-    // After a transfer, of which he must have been told.
+    // After a transfer, of which the phone must have been notified.
     void leaves(sip_user& who, sip_phone::call& left) {
         settle();
         if (left.transfer_result && left.transfer_result != 200)
@@ -263,7 +263,7 @@ private:
         settle();
     }
 
-    // What the phones of a story make of SRTP: all have some sound in common.
+    // The SRTP abilities of the phones in a story. All have some kind of audio in common.
     const std::vector<const char*> sounds_ =
         pick({std::vector{""}, {"", "both"}, {"SRTP", "both"}});
     h323_rig rig_;

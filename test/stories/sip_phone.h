@@ -1,6 +1,6 @@
-// A SIP phone, written as texts. It offers and answers as RFC 3261 and 3264 want, and repeats what
-// nobody has answered. What the other side does wrong ends the story. WIRE=1 in the environment
-// shows all messages.
+// A SIP phone that writes its messages as plain text. It follows RFC 3261 and 3264, and retransmits
+// what isn't answered. Any error of the other side ends the story. WIRE=1 in the environment shows
+// all messages.
 #pragma once
 
 #include "test/stories/phone_media.h"
@@ -22,20 +22,20 @@ public:
         sip_peer peer;
         stage at;
         const unsigned number;   // of this phone
-        int transfer_result = 0; // of its REFER, as the other side has told
+        int transfer_result = 0; // of its REFER, from NOTIFY
 
-        // A request that waits for its answer, an own 200 that waits for its ACK, and an INVITE
-        // that waits for the phone.
+        // A request that waits for its response, a 200 of ours that waits for its ACK, and an
+        // INVITE that waits for this phone.
         struct repeated {
             std::string message = {};
             int due = 0, pause = 0;
         } asked = {}, answered = {};
-        bool offers = false; // the one that waits has an offer
+        bool offers = false; // the waiting INVITE has an offer
         std::map<std::string, std::string> acks =
-            {}; // by the CSeq of their INVITE, if it comes again
+            {}; // by the CSeq of their INVITE, for retransmissions
         sip_sent invite = {};
         int answer_in = 0;
-        int ask_again_in = 0; // after both have asked at once
+        int ask_again_in = 0; // after glare
 
         bool is_settled() const {
             return asked.message.empty() && answered.message.empty() && invite.data.empty() &&
@@ -51,7 +51,7 @@ public:
         socket_.bind_datagrams(5060);
     }
 
-    void enroll() { // which it repeats by itself
+    void enroll() { // repeated automatically
         since_enrolled_ = 0;
         sip_peer registrar = new_peer("register" + name_, "pbx.example");
         registrar.other = lib_string("<sip:%s@pbx.example>", name_);
@@ -82,7 +82,7 @@ public:
         in.transfer_result = 0;
         ask(in, "REFER", {.headers = lib_string("Refer-To: <%s>\r\n", target)});
     }
-    // For a REFER to the other side of that call, which is to take its place.
+    // The address in a REFER whose target replaces that call at its other side.
     static std::string place_of(const call& replaced) {
         const std::string uri = replaced.peer.other.substr(replaced.peer.other.find('<') + 1);
         return lib_string("%s?Replaces=%s%%3Bto-tag%%3D%s%%3Bfrom-tag%%3D%s",
@@ -130,7 +130,7 @@ private:
         return calls_.emplace_back(
             phone_media(can_, lib_string("%a", addr_), number, next_port_ += 10), at, number);
     }
-    // No two calls may have a branch in common, which is made of this.
+    // Branches are made of the CSeq, and no two calls may share one.
     static unsigned first_cseq(const call& of) { return of.number * 1000; }
     sip_peer new_peer(const std::string& id, const std::string& to) const {
         return {.addr = {addr_, 5060},
@@ -282,7 +282,7 @@ private:
             in.at = stage::talks;
         else if (in.at == stage::calls)
             in.at = stage::over;
-        else if (code == 491 || code == 504) // both have asked at once, or the third was too slow
+        else if (code == 491 || code == 504) // glare, or the third party was too slow
             in.ask_again_in = 50 + 10 * static_cast<int>(name_.size());
         else
             wrong("SIP: new media are refused", name_ + " gets " + message.line());
@@ -297,7 +297,7 @@ private:
     unsigned next_port_, last_number_ = 0;
     int since_enrolled_ = 0;
     std::list<call> calls_;
-    std::map<std::string, std::string> answers_; // to requests that may come again
+    std::map<std::string, std::string> answers_; // to requests, for retransmissions
 };
 
 } // namespace tarv_os

@@ -1,6 +1,6 @@
 // A head office and a branch, each with a PBX that serves its own two people. They call each other
-// and transfer across the line between the sites, which fails at times. Displays must be true, also
-// the lamps that show somebody of the other site.
+// and transfer across the line between the sites, which fails at times. Displays must be right, as
+// must the lamps that show people of the other site.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/users/pbx_user.h"
@@ -138,7 +138,7 @@ private:
                   lib_string("that of %s shows %u calls", of.name, lamp.calls.size()));
     }
 
-    // ---- What happens
+    // ---- Events
 
     void line_fails() {
         const uint32_t seconds = pick({1, 10, 60, 400, 4000});

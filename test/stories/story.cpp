@@ -36,7 +36,7 @@ struct outcome {
 
 constexpr char fault_mark[] = "!!! ";
 
-// What the rigs expect.
+// Collects failed expectations of the rigs.
 struct expectations : testing::EmptyTestEventListener {
     void OnTestPartResult(const testing::TestPartResult& result) override {
         const std::string file = result.file_name() ? result.file_name() : "";

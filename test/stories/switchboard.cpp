@@ -1,6 +1,7 @@
-// People at one PBX, one with nothing but a mobile, and a stranger behind its line, all of whom the
-// player plays. They forward, transfer, park and pick up, and some withhold their number. The
-// player itself knows who must have whom: displays, client programs, lamps and keys have to agree.
+// People at one PBX, one with nothing but a mobile, and an outside caller on its line, all of whom
+// the player plays. They forward, transfer, park and pick up, and some withhold their number.
+// Displays, client programs, lamps and keys must agree with the player's own record of who is
+// connected.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/routing/forwarding.h"
 #include "common/voip/fty_event.h"
@@ -24,7 +25,7 @@ struct member {
     std::map<std::string, std::string> in_client = {}; // "connected 20 bob", by the client's ids
     group_lamp lamp = {};
     member* forwards_to = nullptr;
-    bool forwards_always = false; // else when he is busy
+    bool forwards_always = false; // else when busy
 
     bool is_user() const { return has == device::desk_phone; }
 };
@@ -83,16 +84,16 @@ public:
     }
 
 private:
-    // ---- What is shown
+    // ---- Displays and clients
 
-    // Of the party, as somebody else is to see him.
+    // The party's number, as others should see it.
     std::string number_of(const side& of) const {
         const auto replaced = outside_.find(of.call);
         return secret_.contains(of.call)    ? ""
                : replaced != outside_.end() ? replaced->second
                                             : of.who->number;
     }
-    // Before the answer a caller sees whom he has dialled.
+    // Until the call is answered, the caller sees the dialled number.
     std::string number_seen_at(a_talk& of, const side& at) {
         const auto dialled = dialled_.find(at.call);
         return !of.answered && dialled != dialled_.end() ? dialled->second->number
@@ -118,7 +119,7 @@ private:
                                    value_of("number", attributes) + " " + name_in(attributes);
         }
     }
-    static std::string name_in(const std::string& attributes) { // the line's says nothing
+    static std::string name_in(const std::string& attributes) { // the line's own name doesn't count
         const std::string name = value_of("name", attributes);
         return name == "line" ? "" : name;
     }
@@ -193,7 +194,7 @@ private:
             wrong("a lamp shows another party",
                   lib_string("%s: %s, not %s", who.name, joined(lit), joined(parties)));
     }
-    // What an application is told: the party, and his number from the root.
+    // Checks the party that an application sees, with its number as dialled from the root.
     void check_application(member& who) {
         static const std::regex party("<type>(peer|norm)</type>.*?(<e164>([0-9]*)</e164>|<e164/>)");
         const std::string calls =
@@ -266,7 +267,7 @@ private:
             hangs_up(who, *all[below(all.size())]);
     }
 
-    // Whom a call to him reaches; null for nobody.
+    // The member that a call to `called` reaches; null for none.
     member* reached(member& called, const member& by) {
         member* const at = called.forwards_always ? called.forwards_to : &called;
         const bool is_possible = at != &by && &called != &by && (at->is_user() || by.is_user()) &&
@@ -332,7 +333,7 @@ private:
         in->alert();
         talks_.push_back({{&who, out}, {at, in}});
     }
-    // Where he forwards who finds him busy. False when nobody takes the call there.
+    // Forwards a party that finds a member busy. False if nobody takes the call there.
     bool goes_on(const member& busy, const side& party) {
         member* const next = busy.forwards_always ? nullptr : busy.forwards_to;
         const bool is_engaged = next && (next == party.who || !talks_.of(*next).empty());
@@ -384,7 +385,7 @@ private:
 
     // ---- Transfers
 
-    // He who has sent a party on is called back when nobody takes it.
+    // If nobody takes a transferred party, its sender is called back.
     void comes_back(member& sender, const side& party) {
         const fake_call_ptr again = rings_at(sender);
         again->alert();
@@ -397,7 +398,7 @@ private:
         takes_next(sender, again);
         talks_.push_back({party, {&sender, again}, true});
     }
-    // The target of a transfer rings for the party, and takes it or not.
+    // The target of a transfer rings for the party, and answers or declines.
     bool takes(member& target, const side& party, const fake_call_ptr& in) {
         in->alert();
         const bool does = is_free(target) && talks_.of(target).empty() && !one_in(3);
@@ -474,7 +475,7 @@ private:
         if (!takes(*target, party, in))
             comes_back(who, party);
     }
-    // The phone that rings sends the caller elsewhere.
+    // The ringing phone deflects the caller to another member.
     void deflects(a_talk& ringing, member& other) {
         member& by = *ringing.called.who;
         member* const target = reached(other, *ringing.caller.who);
@@ -510,7 +511,7 @@ private:
             tell(lib_string("%s declines", target->name));
             in->hang_up(cause_user_busy);
             music_plays();
-            press(mine.call, "**"); // takes his party back
+            press(mine.call, "**"); // retrieves the party
             talks_.push_back(former);
             return;
         }
@@ -544,7 +545,7 @@ private:
     void parks(member& who, a_talk& active, member& at) {
         member& picker = one_of(people_);
         if (!at.is_user() || !picker.is_user() || !talks_.of(picker).empty() ||
-            active.has(picker) || talks_.ringing_at(at)) // who would be taken in his place
+            active.has(picker) || talks_.ringing_at(at)) // that call would be picked up instead
             return;
         a_talk former = talks_.take(active);
         const side party = former.beyond(who);
@@ -581,7 +582,7 @@ private:
         must_end({former.called.call}, from);
         talks_.push_back({former.caller, {&who, in}, true});
     }
-    // The network, or a PBX there, transfers him to somebody else.
+    // The outside network, or a PBX in it, transfers the call to another number.
     void changes_outside(member& who, a_talk& active) {
         if (who.has == member::device::mobile)
             return;
@@ -600,7 +601,7 @@ private:
             run_for(ticks_per_second);
             for (member& each : people_)
                 if (each.client)
-                    read_client(each); // which is to ask on
+                    read_client(each); // keeps its poll open
         }
     }
 
@@ -616,7 +617,7 @@ private:
                                    {"a stranger", "0999", member::device::outside}}};
     talks<member, fake_call_ptr> talks_;
     std::set<fake_call_ptr> secret_;               // their callers withhold their number
-    std::map<fake_call_ptr, std::string> outside_; // who has come in a stranger's place
+    std::map<fake_call_ptr, std::string> outside_; // numbers of parties that replaced another
     std::map<fake_call_ptr, const member*> dialled_;
     size_t legs_before_ = 0;
 };

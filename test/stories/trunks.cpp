@@ -1,6 +1,6 @@
-// Two offices, each with a PBX and with SIP and H.323 phones, on real stacks with real sound. They
-// are joined by a relay, at which each PBX has a trunk over SIP or H.323, or as head office and
-// branch by H.323 alone.
+// Two offices, each with a PBX and with SIP and H.323 phones, on real stacks with real audio. They
+// are joined by a relay, at which each PBX has a SIP or H.323 trunk, or else as head office and
+// branch over H.323 alone.
 #include "common/media/media_channel.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/legs/pbx_connector_api.h"
@@ -19,7 +19,7 @@ namespace tarv_os {
 
 namespace {
 
-// At 192.0.2.NUMBER, with stacks for H.323 and SIP over UDP and TCP.
+// A device at 192.0.2.NUMBER, with stacks for H.323 and SIP over UDP and TCP.
 class office_device {
 public:
     office_device(memory_network& net, int number) : number_(number) {
@@ -43,7 +43,8 @@ private:
     std::vector<std::unique_ptr<module_entity>> modules_;
 };
 
-// All of this process have one media module; each uses the network of its own device.
+// All devices share the media module of this process. Each channel uses the network of its own
+// device.
 media_channel* make_in_its_office(media_user& user, const rtp_channel_config& config,
                                   const media_services& of_all) {
     media_services services = of_all;
@@ -121,7 +122,7 @@ private:
         people.push_back({.name = "mcu", .number = "512", .password = "own", .is_room = true});
         return people;
     }
-    // An H.323 phone isn't silent while its client holds a conference.
+    // An H.323 phone may hear the conference that its client has put on hold.
     bool may_hear_on_hold(const a_talk::side& side, const a_talk::side& other,
                           const std::string& sound) const override {
         return people_with_phones::may_hear_on_hold(side, other, sound) ||
@@ -224,10 +225,10 @@ private:
         const started_pbx& pbx = is_north(who) ? *north_pbx_ : *south_pbx_;
         return *pbx.pbx().users().find_user_by_h323(who.name)->calls().legs().back();
     }
-    void client_holds(phone_user& who) { // who has a single call
+    void client_holds(phone_user& who) { // only with a single call
         const std::vector<a_talk*> talks = talks_.of(who);
         if (talks.size() != 1 || !talks[0]->answered || talks[0]->is_held() ||
-            (relay_ && talks[0]->beyond(who).who->is_room)) // which would hear the music
+            (relay_ && talks[0]->beyond(who).who->is_room)) // the room would hear the music
             return;
         tell(lib_string("the client of %s holds %s", who.name, talks[0]->beyond(who).who->name));
         talks[0]->of(who).holds = true;

@@ -1,4 +1,4 @@
-// Keeps the debug text of tests without a script.
+// Records the debug output of tests without a script.
 #pragma once
 
 #include "test/unit/no_script.h"

@@ -1,4 +1,4 @@
-// How the form of an event checks one against a script element.
+// Compares an event with a script element, as checks in scripts do.
 #pragma once
 
 #include "test/script_form.h"
@@ -8,8 +8,8 @@
 
 namespace tarv_os {
 
-// The first field of the event that the element demands otherwise, "type" for another event, and ""
-// when it matches.
+// The name of the first field to which the element gives another value, "type" for another event,
+// or "" if the event matches.
 inline std::string difference(const event& sent, std::string_view xml) {
     const auto [expected, field] = check_event(sent, element_of(xml));
     return !expected ? "type" : field ? field : "";

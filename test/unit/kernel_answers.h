@@ -1,5 +1,5 @@
-// The kernel's random numbers, date and time stamp for tests without a script, and the moments that
-// the code under test reports.
+// Answers calls for random numbers, date and time stamp in tests without a script, and records the
+// moments that the code under test reports.
 #pragma once
 
 #include "common/lib/format.h"
@@ -13,10 +13,10 @@ namespace tarv_os {
 class kernel_answers final : public no_script {
 public:
     uint32_t random = 0x12345678;
-    uint32_t step = 0x01030507; // from one random number to the next
+    uint32_t step = 0x01030507; // between random numbers
     uint32_t date = 1000000000;
-    std::string moments; // an element for each one that may be reported
-    std::string debug;   // what the code under test has written
+    std::string moments; // one element for each moment that may be reported
+    std::string debug;   // the debug output of the code under test
 
     script_element next_step_of(const char* object) override {
         EXPECT_TRUE(text(object) == "kernel" || text(object) == "test_watch") << object;

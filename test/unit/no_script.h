@@ -9,7 +9,7 @@
 
 namespace tarv_os {
 
-// Holds a single element as if it stood in a script.
+// Returns a single element as if it were in a script.
 inline script_element element_of(std::string_view xml) {
     const auto text = std::make_shared<script_text>(xml.size() + 1);
     text->buffer[xml.copy(text->buffer.get(), xml.size())] = 0;
@@ -18,7 +18,7 @@ inline script_element element_of(std::string_view xml) {
     return {text, 0};
 }
 
-// Takes the engine's place as long as it lives. It has no steps, and keeps nothing of the report.
+// Replaces the engine during its lifetime. It has no steps and writes no report.
 class no_script : public test {
 public:
     no_script() : before_(std::exchange(the_test, this)) {}

@@ -1,4 +1,4 @@
-// Script steps inside a C++ test, against code under test that the test brings along.
+// Runs script steps inside a C++ test, against code under test that the test defines.
 #pragma once
 
 #include "common/os/module.h"
@@ -17,7 +17,7 @@ inline std::string content_of_file(const std::string& name) {
     return all.str();
 }
 
-// The error that ended the run; empty when all steps passed.
+// The error that ended the run; empty if all steps passed.
 inline std::string error_in(const std::string& report) {
     const std::string cause = "<error cause=\"";
     const size_t at = report.find(cause);
@@ -31,9 +31,9 @@ struct script_run {
     std::string report;
     std::string error;
 
-    // In a process of its own, so that each run starts with no instances and no time gone by.
+    // Runs in its own process, so each run starts without instances and at time 0.
     explicit script_run(const std::string& steps) {
-        // Other tests run beside this one.
+        // Other tests run at the same time.
         const std::string file = testing::TempDir() + "script_run_" + std::to_string(getpid());
         std::ofstream(file) << "<test><steps>" << steps << "</steps></test>";
         const std::string report_file = file + ".out";
@@ -80,7 +80,7 @@ inline void expect_runs(std::initializer_list<expected_run> runs) {
     }
 }
 
-// Code under test that scripts start as a module.
+// Code under test that scripts can start as a module.
 class tested_module : public serial, public module_entity {
 public:
     explicit tested_module(arguments start_line)

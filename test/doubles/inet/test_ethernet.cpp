@@ -4,8 +4,8 @@
 
 namespace tarv_os {
 
-// One protocol's access to the port. The script makes it send frames; what is asked of it takes no
-// step, and only shows in the debug output.
+// One protocol's access to the port. The script makes it send frames. Calls to it need no step, and
+// only appear in the debug output.
 class test_ethernet_prot final : public serial, public test_object, public ethernet_prot_if {
 public:
     explicit test_ethernet_prot(const char* name) : serial(name), test_object(name) {
@@ -49,7 +49,7 @@ public:
         return wanted == ethernet_if::id ? static_cast<ethernet_if*>(this) : nullptr;
     }
     void exe(const script_element& step) override {
-        step.child("link_state").attribute("state"); // the link is what ph_link_info says
+        step.child("link_state").attribute("state"); // ignored: ph_link_info sets the link state
         serial_queue_run();
     }
 

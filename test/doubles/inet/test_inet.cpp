@@ -76,7 +76,7 @@ private:
     }
 
     ip_log log_{*this, *this, nullptr};
-    std::vector<std::unique_ptr<ip_user>> layers_; // the steps go to the last
+    std::vector<std::unique_ptr<ip_user>> layers_; // steps address the last one
 };
 
 static module_of<test_inet> test_inet_kind("test_inet");

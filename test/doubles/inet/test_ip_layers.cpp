@@ -1,4 +1,5 @@
-// The layers that the module "ip" gets in this program: the script announces all that it delivers.
+// The TCP and UDP layers of the module "ip" in this program. The script must expect all data for
+// them.
 #include "common/lib/str.h"
 #include "common/os/debug.h"
 #include "common/protocol/inet/core/ip_user.h"

@@ -1,4 +1,4 @@
-// Whether media have closed at once, as a step says by "ret".
+// Checks whether media closed immediately, as the step states by "ret".
 #pragma once
 
 #include "common/os/debug.h"

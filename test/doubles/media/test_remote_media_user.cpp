@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// The name of a session.
+// Gives a session a name in scripts.
 class test_remote_media_session final : public test_double<> {
 public:
     test_remote_media_session(const char* name, serial& session)

@@ -3,7 +3,7 @@
 
 namespace tarv_os {
 
-// Its events go to its channel, for which its name also stands in other events.
+// Owns one channel, which receives its events. In other events, its name means the channel.
 class rtpch_channel_user final : public test_double<> {
 public:
     rtpch_channel_user(const char* name, rtpch_if& module)
@@ -17,7 +17,7 @@ private:
     const serial_ref channel_;
 };
 
-// Uses the module "rtpch". Its events go to the instance that it has used last.
+// Uses the module "rtpch". Its events go to the instance that it used last.
 static class test_rtpch_user final : public test_double<> {
 public:
     test_rtpch_user() : test_double("test_rtpch_user") {}

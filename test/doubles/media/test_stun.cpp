@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Reads and writes the requests of ICE checks that the script gives.
+// Decodes and encodes ICE connectivity checks as the script asks.
 static class test_stun final : public test_object {
 public:
     test_stun() : test_object("test_stun") {}
@@ -19,7 +19,7 @@ public:
     }
 
 private:
-    // What both commands name.
+    // Parameters of both commands.
     struct request {
         explicit request(const script_element& asked)
             : data(test_read_packet(asked.child("data"))), user{asked.attribute("lfrag"),

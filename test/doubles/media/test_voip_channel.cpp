@@ -5,8 +5,8 @@
 
 namespace tarv_os {
 
-// The signalling side of a media channel: the script calls its operations, and checks what it is
-// told. Events for it, those of lending too, reach it only as checks.
+// The signalling side of a media channel. The script calls its operations and checks its callbacks.
+// Events sent to this double, including those about lent channels, are only checked.
 class test_voip_channel final : public module_double<>, medialib {
 public:
     explicit test_voip_channel(arguments args)

@@ -79,7 +79,7 @@ private:
             unexpected_call("im_recv", came, "im_recv");
     }
 
-    pbx_im_session* session_ = nullptr; // valid while it is one of its endpoints
+    pbx_im_session* session_ = nullptr; // valid while this is one of its endpoints
 };
 
 class test_pbx_im_session_info final : public pbx_observer_double, public pbx_im_session_info {

@@ -1,5 +1,5 @@
-// The observers of an application that a script plays inside the PBX. Each is a test object, and
-// what the PBX tells it must stand in the next step.
+// The observers of a scripted PBX application. Each is a test object, and the next step must match
+// its notification.
 #pragma once
 
 #include "common/pbx/pbx_observers.h"
@@ -9,8 +9,8 @@
 
 namespace tarv_os {
 
-// Each makes the object that the command names by "info" or "ep", for that user. It lives until the
-// script deletes it, or until its leg ends.
+// Each creates an object for the user, named by "info" or "ep" in the command. It lives until the
+// script deletes it or its leg ends.
 void test_create_dialog_monitor(pbx_user& user, const script_element& command);
 void test_create_presence_monitor(pbx_user& user, const script_element& command);
 void test_create_im_session(pbx_user& user, const script_element& command);
@@ -21,9 +21,9 @@ void test_register_connector_info(pbx_user& user, const char* name);
 void test_register_im_info(pbx_user& user, const char* name);
 void test_unregister_im_info(pbx_user& user, const char* name);
 
-// ---- What they share
+// ---- Base class
 
-// Knows the command "delete".
+// Handles the command "delete".
 class pbx_observer_double : public test_object {
 public:
     using test_object::test_object;
@@ -33,7 +33,7 @@ protected:
     virtual void command(std::string_view /*name*/, const script_element& asked) { asked.ignore(); }
     virtual void remove() { delete this; }
 
-    // Each takes the next step, and ends the run with the notification's name when it differs.
+    // Each compares the notification with the next step, and fails the run if they differ.
     script_element expect(const char* notification, const std::string& attributes = {});
     void expect_flag(const char* notification, const char* attribute, bool delivered);
     void expect_number(const script_element& step, const char* attribute, uint32_t delivered);
@@ -43,7 +43,7 @@ protected:
                               const event& delivered);
 };
 
-// "num" and "h323"; none when the command has neither.
+// The party given by "num" and "h323"; none if the command has neither.
 std::optional<sig_party> test_read_target(const script_element& command);
 
 } // namespace tarv_os

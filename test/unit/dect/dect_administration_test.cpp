@@ -1,4 +1,4 @@
-// From the pages of the DECT users to the handset in somebody's hand, and back.
+// From the web pages of the DECT users to the handset in use, and back.
 #include "test/unit/dect/dect_office.h"
 #include "test/unit/rig/dect/users_admin_client.h"
 
@@ -46,7 +46,7 @@ TEST(dect_administration, an_imported_user_takes_a_new_handset) {
     rig.kitchen.stop();
     rig.kitchen.start("/master 192.0.2.1");
     run_for(100);
-    rig.kitchen.air_says(sig_event_dect_req{.ipei = doras_handset}); // it is still on
+    rig.kitchen.air_says(sig_event_dect_req{.ipei = doras_handset}); // it is still switched on
     rig.kitchen.locate(doras_handset);
     EXPECT_TRUE(dora_is_called());
 

@@ -1,17 +1,18 @@
-// The codes that people dial at their handsets, as a real PBX obeys them.
+// The feature codes that people dial on their handsets, handled by a real PBX.
 #include "test/unit/dect/dect_office.h"
 
 namespace tarv_os {
 
 struct feature_office : dect_office {
-    // By SIP the PBX takes no codes, so that the master forwards calls and watches who is free.
+    // Over SIP the PBX accepts no codes, so the master itself forwards calls and watches who is
+    // free.
     explicit feature_office(voip_protocol to_pbx, const char* features = "")
         : dect_office(to_pbx == voip_protocol::sip ? "/prot SIP /trace" : "",
                       to_pbx == voip_protocol::sip ? stacks::sip : stacks::h323, features) {}
 
     fake_call_ptr anna_dials(const char* number) { return kitchen.dial(annas_handset, number); }
     fake_call_ptr anna_hears() { return kitchen.ringing(annas_handset); }
-    // The signal with which the call of the code ends.
+    // Returns the signal with which the code's call ends.
     int dial_code(const char* code) {
         const fake_call_ptr handset = anna_dials(code);
         wait(100);
@@ -22,10 +23,10 @@ struct feature_office : dect_office {
     }
 };
 
-TEST(dect_features, forward_calls_always_or_when_nobody_takes_them) {
+TEST(dect_features, forward_calls_always_or_on_busy_or_no_answer) {
     static constexpr struct {
         const char *on, *off;
-        int refusal; // with which the handset turns the call away; 0: it rings on, -1: it doesn't
+        int refusal; // the handset's cause; 0: it keeps ringing, -1: it doesn't ring
     } rows[] = {
         {"*21*30#", "#21#", -1}, {"*67*30#", "#67#", cause_user_busy}, {"*61*30#", "#61#", 0}};
     for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
@@ -57,7 +58,7 @@ TEST(dect_features, forward_calls_always_or_when_nobody_takes_them) {
 }
 
 // While calls are forwarded, the master keeps the handset registered.
-TEST(dect_features, end_all_forwardings_at_once) {
+TEST(dect_features, cancel_all_forwarding_at_once) {
     feature_office rig(voip_protocol::sip);
     for (const char* code : {"*21*30#", "*67*30#", "*00#"})
         EXPECT_EQ(rig.dial_code(code), 5) << code;
@@ -65,7 +66,7 @@ TEST(dect_features, end_all_forwardings_at_once) {
     EXPECT_TRUE(str::contains(rig.kernel.debug, "cf_counter = 0"));
 }
 
-TEST(dect_features, pick_up_what_rings_at_another) {
+TEST(dect_features, pick_up_a_call_that_rings_at_another_user) {
     feature_office rig(voip_protocol::h323);
     rig.put_entry("bob", {{"h323", "bob"},
                           {"e164", "20"},
@@ -89,7 +90,7 @@ TEST(dect_features, pick_up_what_rings_at_another) {
     }
 }
 
-TEST(dect_features, pick_up_what_rings_in_the_own_group) {
+TEST(dect_features, pick_up_a_call_that_rings_in_the_same_group) {
     constexpr char doras_handset[] = "000010000022";
     feature_office rig(voip_protocol::h323);
     const ldap_attribute desk{"pbx", "<grp name='desk' mode='active'/>"};
@@ -114,8 +115,8 @@ TEST(dect_features, pick_up_what_rings_in_the_own_group) {
     rig.is_over(carl);
 }
 
-// SIP has no such request. What goes out for the code must not become a call to the own number.
-TEST(dect_features, pick_up_nothing_over_sip) {
+// SIP has no such request. The code must not turn into a call to the user's own number.
+TEST(dect_features, dont_pick_up_calls_over_sip) {
     feature_office rig(voip_protocol::sip);
     const fake_call_ptr anna = rig.anna_dials("*0*20#");
     rig.wait(50);
@@ -123,7 +124,7 @@ TEST(dect_features, pick_up_nothing_over_sip) {
     anna->hang_up();
 }
 
-TEST(dect_features, park_a_call_and_take_it_again) {
+TEST(dect_features, park_and_retrieve_a_call) {
     feature_office rig(voip_protocol::h323);
     const fake_call_ptr anna = rig.anna_dials("20");
     agreeing_party& bob = rig.answer(rig.bob);
@@ -140,7 +141,7 @@ TEST(dect_features, park_a_call_and_take_it_again) {
     rig.is_over(bob);
 }
 
-TEST(dect_features, let_a_second_call_wait) {
+TEST(dect_features, enable_call_waiting) {
     for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
         SCOPED_TRACE(static_cast<unsigned>(to_pbx));
         feature_office rig(to_pbx);
@@ -166,8 +167,8 @@ TEST(dect_features, let_a_second_call_wait) {
     }
 }
 
-// Who was busy must hang up first, who wasn't there must phone first.
-TEST(dect_features, call_back_when_the_other_is_free) {
+// A busy party must hang up first. An absent one must first make a call.
+TEST(dect_features, call_back_when_the_other_party_is_free) {
     for (const auto& [to_pbx, busy] : {std::pair(voip_protocol::h323, true),
                                        {voip_protocol::h323, false},
                                        {voip_protocol::sip, true},
@@ -227,7 +228,7 @@ TEST(dect_features, call_services_by_their_names) {
     }
 }
 
-// One of them logs the user in and out of his hunt groups.
+// One of them logs the user in to and out of their hunt groups.
 TEST(dect_features, press_the_soft_keys_of_a_pbx) {
     feature_office rig(voip_protocol::sip, "/softkey-name Redial,HLog");
     std::string sent;
@@ -240,9 +241,9 @@ TEST(dect_features, press_the_soft_keys_of_a_pbx) {
     rig.net.fate = {};
 }
 
-// The mailbox, a device with H.323, tells a user of a message, and that it has been heard. His
-// handset hears of it at once, and again when it comes back.
-TEST(dect_features, show_that_messages_wait) {
+// The mailbox, a device with H.323, notifies a user of a message, and that it has been played. The
+// handset is notified immediately, and again when it comes back.
+TEST(dect_features, show_waiting_messages) {
     constexpr char doras_handset[] = "000010000022", mailbox_number[] = "77";
     for (const voip_protocol to_pbx : {voip_protocol::h323, voip_protocol::sip}) {
         SCOPED_TRACE(static_cast<unsigned>(to_pbx));
@@ -281,7 +282,7 @@ TEST(dect_features, show_that_messages_wait) {
         tell_anna(fty_event_mwi_deactivate{});
         EXPECT_EQ(shown().num, 0);
 
-        // Whoever registers asks it.
+        // A handset that registers asks the mailbox.
         rig.put_handset("dora", "40", doras_handset);
         rig.kitchen.subscribe(doras_handset);
         rig.kitchen.locate(doras_handset);

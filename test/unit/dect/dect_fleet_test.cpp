@@ -1,4 +1,4 @@
-// Many handsets at several radios, while some of them change and a radio fails.
+// Many handsets on several radios. Some handsets change, and a radio fails.
 #include "common/dect/radio/handsets/dectlocalendpoint.h"
 #include "common/pbx/users/pbx_user.h"
 #include "common/pbx/users/user_registrations.h"
@@ -33,7 +33,7 @@ struct dect_fleet : dect_office {
         });
     }
 
-    // What a radio should know, and what it knows.
+    // The handsets that a radio should know, and does know.
     std::string known_to_master() const {
         std::string all;
         for (auto* each = users().handsets().next(""); each;
@@ -71,7 +71,7 @@ struct dect_fleet : dect_office {
 
 } // namespace
 
-TEST(dect_fleet, handsets_of_a_radio_that_fails_come_back_at_others) {
+TEST(dect_fleet, handsets_of_a_failed_radio_return_at_other_radios) {
     dect_fleet rig;
     rig.all_know_the_same({&rig.kitchen, &rig.lobby, &rig.yard});
     for (const auto& each : std::span(rig.handsets).first(3))
@@ -85,7 +85,7 @@ TEST(dect_fleet, handsets_of_a_radio_that_fails_come_back_at_others) {
     EXPECT_TRUE(rig.talk(*cut_off, phone));
     rig.net.unplug(rig.yard.addr());
     rig.is_over(phone);
-    run_for(200 * ticks_per_second); // until the master misses it
+    run_for(200 * ticks_per_second); // until the master notices the failure
     EXPECT_TRUE(cut_off->is_over());
 
     rig.put_entry("user0", {{"e164", "200"}});
@@ -107,8 +107,8 @@ TEST(dect_fleet, handsets_of_a_radio_that_fails_come_back_at_others) {
     rig.all_know_the_same({&rig.kitchen, &rig.lobby, &rig.yard});
 }
 
-// The master serves ten of them itself, and these the others.
-TEST(dect_fleet, a_call_is_passed_on_from_radio_to_radio) {
+// The master serves ten radios itself, and these serve the others.
+TEST(dect_fleet, a_call_is_relayed_from_radio_to_radio) {
     dect_office rig("", dect_master_rig::stacks::h323, nullptr, handset_search::everywhere);
     for (unsigned number = 11; number <= 20; ++number)
         rig.add_radio(number);

@@ -1,11 +1,11 @@
-// PBX and DECT system have one password, and each knows those of the users.
+// The PBX and the DECT system share one password, and each knows those of the users.
 #include "common/pbx/admin/pbx_secrets.h"
 #include "test/unit/dect/dect_office.h"
 #include "test/unit/rig/dect/users_admin_client.h"
 
 namespace tarv_os {
 
-TEST(dect_password, of_the_pbx_is_that_of_the_dect_system) {
+TEST(dect_password, pbx_and_dect_system_share_one_password) {
     dect_office rig;
     const auto anna_is_called = [&] {
         agreeing_party& phone = rig.dial(rig.bob, "10");
@@ -17,11 +17,11 @@ TEST(dect_password, of_the_pbx_is_that_of_the_dect_system) {
     session_client pbx_pages(rig.pbx().own_serial(), {.user = "device", .admin = true});
     const auto pbx_takes = [&](const std::string& change) {
         const std::string answer = pbx_pages.command("<modify>" + change + "</modify>");
-        run_for(10 * ticks_per_second); // whose password has changed registers anew
+        run_for(10 * ticks_per_second); // a PBX whose password has changed registers again
         return str::contains(answer, "<ok/>");
     };
 
-    // The first one was set at the DECT system.
+    // The first password was set on the DECT system.
     EXPECT_EQ(rig.pbx().secrets().password(), dect_system::password);
     EXPECT_TRUE(pbx_takes("<user cn='anna' h323='anna' e164='10' pwd='hers' admin='full'>"
                           "<gw name='DECT' ipei='000010000011' subs='6b6579'/></user>"));

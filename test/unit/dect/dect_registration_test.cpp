@@ -38,7 +38,7 @@ TEST(dect_registration, reasons) {
     EXPECT_STREQ(dect_reason_text(99), "Reason unknown.");
 }
 
-TEST(broadcast_children, newcomers_go_to_who_serves_the_fewest) {
+TEST(broadcast_children, new_radios_go_to_the_child_that_serves_the_fewest) {
     using loopback = broadcast_children::loopback;
     broadcast_children children;
     EXPECT_FALSE(children.first_least_loaded(loopback::counts));
@@ -74,7 +74,7 @@ TEST(broadcast_children, document) {
     EXPECT_TRUE(children.empty());
 }
 
-TEST(call_report, faults_tell_whose_call_it_was) {
+TEST(call_report, faults_name_the_call_that_they_belong_to) {
     struct log_module : serial {
         log_event_error got;
         log_module() : serial("LOG0") {}

@@ -1,5 +1,5 @@
-// Two DECT systems on one campus. The test plays the mobility master, who knows which handset
-// belongs to which.
+// Two DECT systems on one campus. The test plays the mobility master, which knows the system that
+// each handset belongs to.
 #include "test/unit/dect/dect_office.h"
 
 namespace tarv_os {
@@ -50,7 +50,7 @@ private:
 
 } // namespace
 
-TEST(dect_roaming, a_handset_of_another_system_is_served_too) {
+TEST(dect_roaming, serves_a_handset_of_another_system) {
     dect_campus rig;
     h323_line& to_master = *rig.mobility_master.line;
     to_master.forget();

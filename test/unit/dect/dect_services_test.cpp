@@ -1,9 +1,9 @@
-// What a handset's user does with several calls, by the keys of the handset.
+// Services for a handset user with several calls, controlled by the handset's keys.
 #include "test/unit/dect/dect_office.h"
 
 namespace tarv_os {
 
-TEST(dect_services, consults_and_toggles_and_joins_both_parties) {
+TEST(dect_services, consults_toggles_and_joins_both_parties) {
     dect_office rig;
     const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
     agreeing_party& bob = rig.answer(rig.bob);
@@ -22,7 +22,7 @@ TEST(dect_services, consults_and_toggles_and_joins_both_parties) {
     rig.is_over(carl);
 }
 
-TEST(dect_services, hands_a_call_on_by_hanging_up_while_the_other_phone_rings) {
+TEST(dect_services, transfers_a_call_by_hanging_up_while_the_other_phone_rings) {
     dect_office rig;
     agreeing_party& bob = rig.dial(rig.bob, "10");
     const fake_call_ptr anna = rig.kitchen.ringing(dect_office::annas_handset);
@@ -42,7 +42,7 @@ TEST(dect_services, hands_a_call_on_by_hanging_up_while_the_other_phone_rings) {
     rig.is_over(bob);
 }
 
-TEST(dect_services, hands_a_call_on_to_a_number) {
+TEST(dect_services, transfers_a_call_to_a_number) {
     dect_office rig;
     const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
     agreeing_party& bob = rig.answer(rig.bob);
@@ -55,7 +55,7 @@ TEST(dect_services, hands_a_call_on_to_a_number) {
     rig.is_over(carl);
 }
 
-TEST(dect_services, changes_to_a_caller_who_waits_and_refuses_another) {
+TEST(dect_services, switches_to_one_waiting_caller_and_rejects_another) {
     dect_office rig;
     const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
     agreeing_party& bob = rig.answer(rig.bob);
@@ -73,7 +73,7 @@ TEST(dect_services, changes_to_a_caller_who_waits_and_refuses_another) {
     EXPECT_TRUE(anna->is_over());
 }
 
-TEST(dect_services, speaks_with_whom_a_phone_hands_it_to) {
+TEST(dect_services, talks_to_the_target_after_a_phone_transfers_the_call) {
     dect_office rig;
     const fake_call_ptr anna = rig.kitchen.dial(dect_office::annas_handset, "20");
     agreeing_party& bob = rig.answer(rig.bob);
@@ -109,7 +109,7 @@ struct three_parties : dect_office {
     std::vector<agreeing_party*> members;
 };
 
-TEST(dect_services, confers_with_two_phones) {
+TEST(dect_services, holds_a_conference_with_two_phones) {
     three_parties rig;
     rig.anna->hang_up();
     rig.unit_is_left();
@@ -117,7 +117,7 @@ TEST(dect_services, confers_with_two_phones) {
     rig.is_over(*rig.carl);
 }
 
-TEST(dect_services, goes_on_with_one_phone_after_a_conference) {
+TEST(dect_services, continues_with_one_phone_after_a_conference) {
     three_parties rig;
     rig.press(*rig.anna, "R2");
     rig.unit_is_left();
@@ -129,7 +129,7 @@ TEST(dect_services, goes_on_with_one_phone_after_a_conference) {
     rig.is_over(*rig.carl);
 }
 
-TEST(dect_services, shows_the_name_that_the_directory_has_for_a_number) {
+TEST(dect_services, shows_the_directory_name_for_a_number) {
     dect_office rig("/search-enable /search-user cn=PBX0 /search-base cn=PBX0 "
                     "/search-name-attrs cn /search-num-attrs telephoneNumber");
     rig.put_entry("City Taxi", {{"telephoneNumber", "0555"}});

@@ -1,5 +1,5 @@
-// A whole DECT system whose users do anything at any time, while radios restart and connections are
-// lost. In the end nothing is left, and a handset can call.
+// A complete DECT system whose users act at random, while radios restart and connections are lost.
+// In the end nothing is left, and a handset can still call.
 #include "test/unit/dect/dect_system_rig.h"
 #include "test/unit/rig/disorder.h"
 
@@ -36,7 +36,7 @@ public:
         return sig_event_conn{.media = app_media(channels_command::select, port)};
     }
 
-    void follow() { // agrees on media, and closes what has ended
+    void follow() { // agrees on media, and closes ended calls
         calls_.remove_if([](agreeing_party& each) {
             each.follow();
             const bool over = str::contains(each.call.heard_to_the_end(), "SIG_REL");
@@ -93,7 +93,7 @@ public:
             follow();
         }
         if (feature_codes_)
-            run_for(3600 * ticks_per_second); // as long as anybody waits to be called back
+            run_for(3600 * ticks_per_second); // the longest wait for a callback
         EXPECT_EQ(system_.alive(), before_);
         expect_a_call();
     }
@@ -160,7 +160,7 @@ private:
         for (const char key : keys)
             call.say(sig_event_info{.keypad = octets(key == 'R' ? "\x15" : &key, 1)});
     }
-    // Most services need a second call that has been answered.
+    // Most services need a second, answered call.
     void consult_and_use() {
         const fake_call_ptr call = any_air_call();
         if (!call)
@@ -243,7 +243,7 @@ private:
         case 2:
             return replace_user(one_of(handsets));
         case 3:
-            return hear_nothing_from(pick<uint8_t>({1, 10, 30})); // master, PBX, phones
+            return hear_nothing_from(pick<uint8_t>({1, 10, 30})); // master, PBX or phones
         case 4:
             return run_out_of_media();
         }
@@ -263,7 +263,7 @@ private:
         run_for(pick({50, 1000, 10000}));
         system_.net.fate = {};
     }
-    // Everybody else goes on meanwhile.
+    // Drops all data from one host.
     void hear_nothing_from(uint8_t host) {
         system_.net.fate = [=](const memory_datagram& sent) {
             return sent.from.addr.bytes[15] == host ? datagram_fate::lost : datagram_fate::arrives;
@@ -295,7 +295,7 @@ private:
         system_.put_handset(of.name, of.number, of.ipei);
     }
 
-    // By a handset that subscribes anew, since its user may have been replaced.
+    // Makes a handset subscribe again, since its user may have been replaced, and call.
     void expect_a_call() {
         const dect_box& at = *one_of(radios_);
         const std::string ipei = one_of(handsets).ipei;
@@ -330,7 +330,7 @@ private:
 
 } // namespace
 
-TEST(dect_system, is_idle_again_after_any_disorder) {
+TEST(dect_system, is_idle_again_after_random_calls_and_failures) {
     play_disorder<dect_disorder>(30, 100, {});
 }
 

@@ -1,5 +1,5 @@
-// A whole DECT system on one network: the master in its user database, a PBX that shares its
-// directory, radios, and SIP phones. All of them are real; the test plays the handsets at the air
+// A complete DECT system on one network: the master in its user database, a PBX that shares its
+// directory, radios, and SIP phones. All of them are real; the test plays the handsets on the air
 // side of the radios, and the users of the phones.
 //
 //     dect_system rig;
@@ -23,11 +23,12 @@
 
 namespace tarv_os {
 
-// How a call finds its handset. Either all radios know all handsets, and ring them; or each knows
-// those that it has asked for, and the master where they are. The value is an argument of all.
+// How a call finds its handset. Either all radios know and page all handsets, or each knows those
+// that it has asked for, and the master knows where they are. The value is an argument of all
+// modules.
 enum class handset_search : uint8_t { everywhere, where_it_is };
 
-// The air side of a radio, which lets a handset go when it is told to.
+// The air side of a radio, which releases a handset when it is told to.
 class played_air : public fake_signaling {
 public:
     using fake_signaling::fake_signaling;
@@ -83,7 +84,7 @@ public:
         return dynamic_cast<dectlocalusers&>(*module_->find_entity("USERS"));
     }
     dectlocalendpoint* handset(std::string_view ipei) const { return users().find_handset(ipei); }
-    std::string known_handsets() const { // a line for each
+    std::string known_handsets() const { // one line per handset
         std::string all;
         for (auto* each = users().next_handset(""); each; each = users().next_handset(each->ipei))
             all += each->xml() + "\n";
@@ -97,7 +98,7 @@ public:
     fake_signaling& air() const { return *air_; }
     command_service& commands() const { return *commands_; }
 
-    // ---- What a handset does here
+    // ---- Actions of a handset at this radio
 
     void air_says(event e) const {
         air_->send_bound(std::move(e));
@@ -124,7 +125,7 @@ public:
     }
     fake_call_ptr ringing(const std::string& ipei) const {
         fake_call_ptr call = air_->take_call(reference(ipei));
-        while (call && call->is_over()) // one that was answered at another radio
+        while (call && call->is_over()) // answered at another radio
             call = air_->take_call(reference(ipei));
         return call;
     }
@@ -143,7 +144,7 @@ public:
     static constexpr char master_options[] =
         "/mode ACTIVE /pari-active /gk 192.0.2.10 /gk-id pbx.example ";
 
-    // With stacks::sip and "/prot SIP" the handsets register at the PBX by SIP.
+    // With stacks::sip and "/prot SIP" the handsets register at the PBX over SIP.
     explicit dect_system(const std::string& options = "", stacks how = stacks::h323,
                          handset_search search = handset_search::where_it_is)
         : dect_master_rig(master_options + options, how, lib_string("%u TEST IP4 AIRSYNC", search)),
@@ -164,7 +165,7 @@ public:
     static constexpr char password[] = "system secret";
     pbx_api& pbx() const { return *modular_to_api(pbx_.get()); }
 
-    // With a place for a handset, or for that handset.
+    // Adds a user with a place for a handset, or with that handset.
     void put_handset(const std::string& name, const std::string& number, const std::string& ipei) {
         put_entry(name,
                   {{"h323", name},
@@ -181,7 +182,7 @@ public:
         return made;
     }
 
-    // A SIP phone that has registered at the PBX.
+    // A SIP phone registered at the PBX.
     h323_line& add_phone(const std::string& name, const std::string& number) {
         put_entry(name, {{"h323", name}, {"e164", number}, {"pbx", "<user/>"}});
         voip_provider& stack = provider_in(*phones_sip_);
@@ -196,7 +197,7 @@ public:
         return made;
     }
 
-    // Of all kinds of calls and what belongs to them, "sip_call=1 sip_channel=1".
+    // The living objects of all kinds of calls and their parts: "sip_call=1 sip_channel=1".
     std::string alive() const {
         run_for(60 * ticks_per_second); // the longest timer of a call that ends
         std::string all;
@@ -228,7 +229,7 @@ public:
                                 media_.host.socket_count());
     }
 
-    fake_forwarder forwarder; // it and the media address are those of all radios
+    fake_forwarder forwarder; // shared by all radios, like the media address
     static constexpr ip_addr media_addr = ip_addr::v4(192, 0, 2, 40);
 
 private:

@@ -40,11 +40,11 @@ struct moving_handset : dect_office {
     }
     void bob_hangs_up(const conversation& c) {
         hangs_up(c.bob);
-        wait(1000); // the handset hears a tone for a while
+        wait(1000); // the handset plays a tone for a while
         EXPECT_TRUE(c.anna->is_over());
     }
 
-    // The handset comes to another radio in the middle of a call.
+    // Moves the handset to another radio during a call.
     fake_call_ptr move(const fake_call_ptr& from, const dect_box& to) {
         from->heard();
         to.air_says(sig_event_dect_req{.ipei = annas_handset});
@@ -64,7 +64,7 @@ struct moving_handset : dect_office {
         return now;
     }
 
-    // Its voice goes by the radio that has the call.
+    // Its audio passes through the radio that has the call.
     void talks_from_elsewhere(fake_call& anna) {
         EXPECT_EQ(voice_of(anna).to.addr, media_addr);
         EXPECT_EQ(forwarder.active(), "FWD-SLAVE-HO-IN");
@@ -75,7 +75,7 @@ struct moving_handset : dect_office {
 
 } // namespace
 
-TEST(dect_system, a_handset_subscribes_and_calls_and_is_called) {
+TEST(dect_system, a_handset_subscribes_calls_and_is_called) {
     moving_handset rig;
     rig.anna_hangs_up(rig.anna_calls());
     rig.bob_hangs_up(rig.anna_calls());
@@ -111,7 +111,7 @@ TEST(dect_system, a_call_moves_while_it_rings) {
     }
 }
 
-TEST(dect_system, a_handset_that_has_moved_keeps_its_other_call) {
+TEST(dect_system, a_handset_keeps_its_other_call_after_a_handover) {
     moving_handset rig;
     const conversation begun = rig.anna_calls();
     rig.press(*begun.anna, "R30");
@@ -130,7 +130,7 @@ TEST(dect_system, a_handset_that_has_moved_keeps_its_other_call) {
     rig.is_over(begun.bob);
 }
 
-TEST(dect_system, a_handset_that_has_moved_takes_a_waiting_call) {
+TEST(dect_system, a_handset_takes_a_waiting_call_after_a_handover) {
     moving_handset rig;
     for (const bool located : {false, true}) {
         SCOPED_TRACE(located);
@@ -148,8 +148,8 @@ TEST(dect_system, a_handset_that_has_moved_takes_a_waiting_call) {
     }
 }
 
-// A radio that has no master waits until an administrator takes it in, and restarts as it is told.
-TEST(dect_system, a_new_radio_is_taken_in_and_serves_a_handset) {
+// A radio without a master waits until an administrator adds it, and restarts when it is told to.
+TEST(dect_system, a_new_radio_is_added_and_serves_a_handset) {
     moving_handset rig;
     dect_box& attic = rig.add_radio(3, "");
     rig.vars.remove("RADIO", "MASTERPWD");
@@ -175,8 +175,8 @@ TEST(dect_system, a_new_radio_is_taken_in_and_serves_a_handset) {
     rig.anna_hangs_up({anna, bob});
 }
 
-// The master didn't hear that it went.
-TEST(dect_system, a_radio_that_had_no_power_serves_again_after_a_minute) {
+// The master doesn't notice that the radio was off.
+TEST(dect_system, a_radio_serves_again_a_minute_after_a_power_failure) {
     moving_handset rig;
     rig.net.unplug(rig.lobby.addr());
     rig.lobby.stop();
@@ -193,9 +193,9 @@ TEST(dect_system, a_radio_that_had_no_power_serves_again_after_a_minute) {
     rig.bob_hangs_up({anna, bob});
 }
 
-// Its handsets go to another one, before or after the master misses it. When it comes back it still
-// knows them.
-TEST(dect_system, a_radio_that_had_no_network_takes_no_handset_from_another) {
+// Its handsets move to another radio, before or after the master notices the failure. When it comes
+// back, it still knows them.
+TEST(dect_system, a_radio_takes_no_handsets_back_after_a_network_failure) {
     constexpr uint32_t until_missed = 200 * ticks_per_second;
     for (const bool missed : {false, true}) {
         SCOPED_TRACE(missed);
@@ -221,9 +221,9 @@ TEST(dect_system, a_radio_that_had_no_network_takes_no_handset_from_another) {
     }
 }
 
-// Radio and handset agree on a key under an index that the master gives out. A radio where the
-// handset then calls by that index encrypts from the start.
-TEST(dect_system, a_handset_is_known_by_its_key_at_every_radio) {
+// Radio and handset agree on a key under an index issued by the master. Another radio where the
+// handset calls with that index encrypts from the start.
+TEST(dect_system, a_handset_uses_its_key_at_every_radio) {
     moving_handset rig;
     rig.put_entry("DECT", {{"pbx", "<dect kp='true' oem4='2'/>"}});
     run_for(ticks_per_second);

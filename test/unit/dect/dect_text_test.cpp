@@ -39,7 +39,7 @@ TEST(dect_text, languages) {
     for (const auto& [language, id, text] : rows)
         EXPECT_STREQ(dect_text(language, id), text) << int{language} << " " << int{id};
 
-    constexpr size_t line = 20; // of a display; only some of the requests to log in are longer
+    constexpr size_t line = 20; // of a display; only some of the login prompts are longer
     for (uint8_t language = 0; language < dect_languages; ++language)
         for (uint8_t id = 0; id < count; ++id)
             EXPECT_TRUE(id == please_login ||
@@ -47,7 +47,7 @@ TEST(dect_text, languages) {
                 << dect_text(language, id);
 }
 
-TEST(dect_text, nobody_logs_in_while_the_device_is_provisioned) {
+TEST(dect_text, shows_no_login_prompt_during_provisioning) {
     provisioning active;
     EXPECT_STREQ(dect_text(0, dect_text_id::please_login), "");
     EXPECT_STREQ(dect_text(0, dect_text_id::all_lines_busy), "All lines busy");

@@ -78,7 +78,7 @@ dectendpoint::source known_handset() {
 
 } // namespace
 
-TEST(dectendpoint, tells_what_another_reading_changes) {
+TEST(dectendpoint, reports_the_changes_of_a_new_reading) {
     using source = dectendpoint::source;
     using namespace handset_change;
     const struct {

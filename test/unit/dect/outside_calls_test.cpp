@@ -1,5 +1,5 @@
-// Calls between a carrier and a handset: by SIP to a gateway's relay, by H.323 to the trunk of the
-// PBX, and over the DECT master to a radio.
+// Calls between a carrier and a handset: over SIP to a gateway's relay, over H.323 to the trunk of
+// the PBX, and through the DECT master to a radio.
 #include "test/unit/dect/dect_office.h"
 #include "test/unit/rig/relay_rig.h"
 
@@ -7,7 +7,7 @@ namespace tarv_os {
 
 namespace {
 
-// A SIP provider at which a gateway registers with a password.
+// A SIP provider where a gateway registers with a password.
 struct carrier_box {
     explicit carrier_box(memory_network& net)
         : host(net.add_host("CARRIER", ip_addr::v4(192, 0, 2, 60))),
@@ -63,7 +63,7 @@ struct outside_line : dect_office {
         run_for(180 * ticks_per_second); // until the line and Bob's phone register again
     }
 
-    // The events of the relay's new call records. The last one is kept.
+    // The events in the relay's new call records. The last record is kept.
     std::string recorded_steps() {
         std::string steps;
         const std::string records = relay.recorded();
@@ -99,7 +99,7 @@ private:
 
 } // namespace
 
-TEST(outside_calls, reach_a_handset_whose_user_passes_them_on) {
+TEST(outside_calls, reach_a_handset_whose_user_transfers_them) {
     outside_line rig;
     rig.relay.recorded();
     agreeing_party& caller = rig.call_in("493055510");
@@ -125,7 +125,7 @@ TEST(outside_calls, reach_a_handset_whose_user_passes_them_on) {
         << rig.record;
 }
 
-TEST(outside_calls, leave_by_the_trunk) {
+TEST(outside_calls, leave_through_the_trunk) {
     outside_line rig;
     std::string invite;
     rig.net.fate = [&](const memory_datagram& sent) {
@@ -155,7 +155,7 @@ TEST(outside_calls, leave_by_the_trunk) {
 
 TEST(outside_calls, end_with_their_users) {
     outside_line rig;
-    enum moment { rings, talks, consults, has_gone }; // of Anna, who passes the call on to Bob
+    enum moment { rings, talks, consults, has_gone }; // of Anna, who transfers the call to Bob
     const struct {
         const char* deleted;
         moment when;
@@ -210,8 +210,8 @@ TEST(outside_calls, end_with_their_users) {
     }
 }
 
-// Who gets another number or name registers anew, which ends his calls.
-TEST(outside_calls, go_on_while_the_administrator_changes_their_users_and_the_line) {
+// A user whose number or name changes registers again, which ends their calls.
+TEST(outside_calls, survive_configuration_changes_of_their_users_and_the_line) {
     outside_line rig;
     const struct {
         const char* what;

@@ -1,4 +1,4 @@
-// Two masters in one system: a standby for the primary, and two that mirror each other.
+// Two masters in one system: a primary and its standby, or two mirrors.
 #include "test/unit/dect/dect_system_rig.h"
 #include "test/unit/rig/disorder.h"
 
@@ -10,8 +10,8 @@ namespace {
 
 constexpr char carls_handset[] = "000010000027", strange_handset[] = "000010000035";
 
-// A device at 192.0.2.3 with a master of its own, and with variables and an identity of its own. It
-// reads the directory of the first one, as if that had been copied.
+// A device at 192.0.2.3 with its own master, variables and identity. It reads the directory of the
+// first device, as if that had been copied.
 class second_master final : device_switch {
 public:
     static constexpr ip_addr addr = ip_addr::v4(192, 0, 2, 3);
@@ -21,7 +21,7 @@ public:
           directory_(
               start_module<module_entity>("ldapdir", "SECOND_DIR", "0 SECOND_TCP SECOND_TLS")),
           options_(options) {
-        for (const char* secret : {"KEY", "PWD"}) // they have the same administrator
+        for (const char* secret : {"KEY", "PWD"}) // both have the same administrator
             vars_.create("PBX0", secret, -1, first_vars_.read("PBX0", secret)->value,
                          vars_type::plain);
         the_devices = this;
@@ -91,14 +91,14 @@ struct two_masters : dect_system {
         run_for(5 * ticks_per_second);
     }
 
-    // Bob calls Carl, who answers; null when the handset doesn't ring.
+    // Bob calls Carl, who answers. Returns null if the handset doesn't ring.
     fake_call_ptr connect_carl() {
         app_call& phone = bob.dial({.cdpn = party_number::from_text("30"),
                                     .sending_complete = true,
                                     .media = app_media(channels_command::proposal, 6000)});
         run_for(100);
         fake_call_ptr handset = hall.ringing(carls_handset);
-        while (handset && handset->is_over()) // nobody has looked at it
+        while (handset && handset->is_over()) // an old call that the test hasn't taken
             handset = hall.ringing(carls_handset);
         if (!handset)
             return handset;
@@ -124,7 +124,7 @@ struct two_masters : dect_system {
         return true;
     }
 
-    // "+DECT -DECT2 ": who has begun to act, and who no longer does.
+    // "+DECT -DECT2 ": the masters that have become active or inactive.
     std::string changes() {
         std::string all;
         const std::string heard = alarms();
@@ -151,7 +151,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
         two_masters rig("/mode STANDBY");
         rig.hall.subscribe(carls_handset);
         rig.hall.locate(carls_handset);
-        rig.hall.subscribe(strange_handset); // of no user
+        rig.hall.subscribe(strange_handset); // without a user
         EXPECT_TRUE(rig.carl_can_be_called());
         const std::string before = rig.alive();
         rig.alarms();
@@ -176,7 +176,7 @@ TEST(two_masters, a_standby_takes_over_until_the_primary_returns) {
     }
 }
 
-// A line for each handset without user.
+// One line for each handset without a user.
 static std::string anonymous_handsets(dectusers_if& users) {
     std::string all;
     for (const dectendpoint* each = users.handsets().next(""); each;
@@ -187,7 +187,7 @@ static std::string anonymous_handsets(dectusers_if& users) {
     return all;
 }
 
-// Their keys are so long that a message holds only a few of them.
+// Their keys are so long that a message has room for only a few handsets.
 TEST(two_masters, both_know_the_same_handsets_without_users) {
     for (const bool mirrors : {false, true}) {
         SCOPED_TRACE(mirrors);
@@ -258,9 +258,9 @@ TEST(two_masters, no_call_outlives_its_master) {
     }
 }
 
-// The radio asks the first one first. Without an answer from an inactive one it would try for
-// longer.
-TEST(two_masters, of_two_mirrors_one_acts_and_the_other_takes_over) {
+// The radio tries the first master first. If an inactive master didn't answer, the radio would keep
+// trying it.
+TEST(two_masters, one_mirror_is_active_and_the_other_takes_over) {
     constexpr char mode[] = "/mode MIRROR /pri-ip 192.0.2.3";
     two_masters rig("/mode MIRROR", mode);
     kernel::set_date(3000);
@@ -302,8 +302,8 @@ TEST(two_masters, of_two_mirrors_one_acts_and_the_other_takes_over) {
     EXPECT_EQ(rig.alive(), before);
 }
 
-// The other one still has its old registration, and refuses it for a while.
-TEST(two_masters, one_that_restarts_without_a_farewell_leaves_the_other_in_charge) {
+// The other master still has the old registration, and refuses the new one for a while.
+TEST(two_masters, a_master_that_restarts_without_signing_off_leaves_the_other_active) {
     for (const bool mirrors : {false, true}) {
         SCOPED_TRACE(mirrors);
         two_masters rig(mirrors ? "/mode MIRROR" : "/mode STANDBY",
@@ -332,7 +332,7 @@ TEST(two_masters, one_that_restarts_without_a_farewell_leaves_the_other_in_charg
 
 namespace {
 
-// Both masters lose their power and their network and get them back, while Bob calls Carl.
+// Both masters lose and regain their power and their network, while Bob calls Carl.
 class failing_masters : chance {
 public:
     explicit failing_masters(unsigned seed)
@@ -442,7 +442,7 @@ private:
 
 } // namespace
 
-TEST(two_masters, one_serves_all_handsets_after_any_disorder) {
+TEST(two_masters, one_master_serves_all_handsets_after_random_failures) {
     play_disorder<failing_masters>(60, 40, {});
 }
 

@@ -100,12 +100,12 @@ TEST(asn1_ber, messages) {
     });
 }
 
-TEST(asn1_ber, reads_what_others_write) {
+TEST(asn1_ber, reads_encodings_of_other_implementations) {
     const std::string text(256, 'x');
     const struct {
         const asn1& type;
         std::string octets;
-        std::string ours; // none for a malformed message
+        std::string ours; // our encoding; empty for a malformed message
     } cases[] = {
         {the_text, "240b0403616263040464656667", "040761626364656667"},
         {the_text, "248004036162630000", "0403616263"},
@@ -114,7 +114,7 @@ TEST(asn1_ber, reads_what_others_write) {
         {the_text, "048400000100" + hex(text), "04820100" + hex(text)},
         {the_text, "04840000010000", ""},
         {the_text, "0480610000", ""},
-        // The empty text ends nothing.
+        // An empty text doesn't end the contents.
         {the_control, "30800201058000308002010100000000", "300a02010580003003020101"},
         {the_control, "300d02010580003003020101020109", "300a02010580003003020101"},
         {the_control, "30050201058000", ""},           // lacks the list
@@ -131,7 +131,7 @@ TEST(asn1_ber, reads_what_others_write) {
     }
 }
 
-TEST(asn1_ber, unknown_elements_may_nest_without_end) {
+TEST(asn1_ber, unknown_elements_may_nest_without_limit) {
     constexpr int depth = 100000;
     std::string octets = bytes("3080020105800030800201010000");
     for (int i = 0; i < depth; ++i)

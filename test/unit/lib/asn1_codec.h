@@ -1,4 +1,4 @@
-// Checks that hold for messages of either encoding.
+// Checks that apply to messages of both encodings.
 #pragma once
 
 #include "common/lib/asn1/codec.h"
@@ -25,7 +25,8 @@ bool decode(Context& context, const asn1& type, const packet& message) {
     return !in.failed();
 }
 
-// The octets that come from putting the values; what is read from them is written as the same.
+// `put` sets the values, and `octets` is their encoding. Values decoded from it must encode to the
+// same octets.
 template <class Context>
 struct message_case {
     const asn1& type;
@@ -61,8 +62,8 @@ void expect_numbers(std::initializer_list<number_case> cases) {
     }
 }
 
-// Cut anywhere, the message is malformed. With a wrong bit it may pass as another one, which then
-// stays the same.
+// Truncated anywhere, the message is malformed. With a wrong bit it may decode as another one,
+// which must then encode to the same bytes again.
 template <class Context>
 void expect_robust(const asn1& type, const packet& message) {
     for (int n = 0; n < message.length(); ++n) {

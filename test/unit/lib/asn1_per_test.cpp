@@ -29,7 +29,7 @@ struct protected_part : asn1_sequence {
     asn1_bitstring hash{this, "hash"};
 };
 
-struct newer : asn1_sequence { // the original and what came later
+struct newer : asn1_sequence { // the original with later additions
     using asn1_sequence::asn1_sequence;
     asn1_int number{this, "number", 8};
     asn1_octet_string text{optional(), "text"};
@@ -153,7 +153,7 @@ TEST(asn1_per, messages) {
              the_original.flag.put(c, true);
          },
          "c140026162010180"},
-        {the_newer, // an empty addition has an octet all the same
+        {the_newer, // even an empty addition takes an octet
          [](per& c) {
              the_newer.put(c);
              the_newer.number.put_int(c, 5);
@@ -197,7 +197,7 @@ TEST(asn1_per, messages) {
              the_address.id.put(c, "ab");
          },
          "84026162"},
-        {the_titled, // an empty text, too, is followed by a whole octet
+        {the_titled, // even an empty text is followed by a whole octet
          [](per& c) {
              the_titled.put(c);
              the_titled.title.put(c, u"");
@@ -213,7 +213,7 @@ TEST(asn1_per, messages) {
     });
 }
 
-TEST(asn1_per, open_type_has_the_contents_that_earlier_values_tell) {
+TEST(asn1_per, contents_of_an_open_type_depend_on_earlier_values) {
     expect_messages<per>({
         {the_operation,
          [](per& c) {
@@ -234,7 +234,7 @@ TEST(asn1_per, open_type_has_the_contents_that_earlier_values_tell) {
     EXPECT_FALSE(the_address.is_present(context));
 }
 
-TEST(asn1_per, elements_have_the_form_that_the_user_chooses) {
+TEST(asn1_per, the_caller_chooses_the_form_of_elements) {
     for (const uint32_t user : {0, 1}) {
         per writing(20, 100), reading(20, 100);
         writing.user = reading.user = user;
@@ -252,7 +252,7 @@ TEST(asn1_per, elements_have_the_form_that_the_user_chooses) {
     }
 }
 
-TEST(asn1_per, additions_of_a_newer_peer_are_passed_over) {
+TEST(asn1_per, additions_of_newer_peers_are_skipped) {
     const std::string text(200, 'x'), hash = "0123456789ab";
     per writing(20, 1000), older(20, 1000), reading(20, 1000);
     the_newer.put(writing);
@@ -270,12 +270,12 @@ TEST(asn1_per, additions_of_a_newer_peer_are_passed_over) {
 
     EXPECT_TRUE(decode(reading, the_newer, message));
     EXPECT_EQ(the_newer.part.hash.get_count(reading), 96);
-    for (const per* context : {&writing, &reading}) // where a signature goes in afterwards
+    for (const per* context : {&writing, &reading}) // a signature is inserted there afterwards
         EXPECT_EQ(message.str().substr(the_newer.part.hash.get_position(*context), 12), hash);
     expect_robust<per>(the_newer, message);
 }
 
-TEST(asn1_per, values_in_nested_lists_stay_apart) {
+TEST(asn1_per, values_in_nested_lists_stay_separate) {
     constexpr int count = 300; // two levels of 9 bits
     per writing(2000, 0), reading(2000, 0);
     the_groups.put(writing, count);
@@ -293,7 +293,7 @@ TEST(asn1_per, values_in_nested_lists_stay_apart) {
     });
 }
 
-TEST(asn1_per, nothing_is_written_of_what_does_not_fit) {
+TEST(asn1_per, values_that_do_not_fit_are_not_written_at_all) {
     const auto text_of = [](int length, int data_size) {
         per context(4, data_size);
         the_original.put(context);
@@ -304,7 +304,7 @@ TEST(asn1_per, nothing_is_written_of_what_does_not_fit) {
     EXPECT_EQ(text_of(82, 100), 85);
     EXPECT_EQ(text_of(83, 100), 0);
     EXPECT_EQ(text_of(16383, 17000), 16387);
-    EXPECT_EQ(text_of(16384, 17000), 0); // no such length in these protocols
+    EXPECT_EQ(text_of(16384, 17000), 0); // these protocols have no such length
 
     per too_long(2, 200);
     the_address.put_int(too_long, 0);
@@ -315,7 +315,7 @@ TEST(asn1_per, nothing_is_written_of_what_does_not_fit) {
     for (int i = 1; i <= 4; ++i)
         the_optionals.second.put_int(context, i);
     EXPECT_FALSE(context.overflowed());
-    EXPECT_EQ(the_optionals.second.get_int(context), 4); // the last one counts
+    EXPECT_EQ(the_optionals.second.get_int(context), 4); // the last value counts
     the_optionals.put(context);
     EXPECT_TRUE(context.overflowed());
     EXPECT_TRUE(encode(context, the_optionals).empty());

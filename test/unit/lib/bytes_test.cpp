@@ -28,7 +28,7 @@ static void expect_numbers_as(const char* digits) {
     }
 }
 
-TEST(bytes, numbers_of_either_order_are_read_whole_or_not_at_all) {
+TEST(bytes, numbers_in_either_byte_order_are_read_whole_or_not_at_all) {
     expect_numbers_as<std::endian::big>("0102030405060708090a0b");
     expect_numbers_as<std::endian::little>("02010504030b0a09080706");
 }

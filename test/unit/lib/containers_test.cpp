@@ -17,8 +17,8 @@ struct number : btree_node {
     explicit number(int value) : value(value) {}
 };
 
-// Looks at the shape of the tree, and at its rules: counts are right, and of two subtrees the
-// heavier one weighs at most three times the other.
+// Checks the shape of the tree and its rules: all counts are right, and of two subtrees the heavier
+// weighs at most three times the other.
 struct number_tree : btree<number, &number::value> {
     std::string shape() const { return shape_of(root()); }
     int middle() const { return static_cast<const number*>(root())->value; }
@@ -44,7 +44,7 @@ private:
 };
 
 struct numbers_test : testing::Test {
-    std::map<int, number> all; // outlived by the tree
+    std::map<int, number> all; // destroyed after the tree
     number_tree tree;
 
     void put(int value) { tree.put(all.try_emplace(value, value).first->second); }
@@ -69,7 +69,7 @@ TEST_F(numbers_test, shape_follows_the_weights) {
     EXPECT_EQ(tree.count(), 7u);
 }
 
-TEST_F(numbers_test, stays_flat_whatever_the_order) {
+TEST_F(numbers_test, stays_flat_for_any_order) {
     constexpr int half = 5000;
     for (int i = 0; i < half; ++i) { // from both ends inwards
         put(i);
@@ -84,7 +84,7 @@ TEST_F(numbers_test, stays_flat_whatever_the_order) {
     }
 }
 
-TEST_F(numbers_test, finds_what_an_ordered_set_finds) {
+TEST_F(numbers_test, finds_the_same_as_an_ordered_set) {
     std::mt19937 random(1);
     const auto value_of = [](const number* n) { return n ? n->value : -1; };
     std::set<int> model;
@@ -116,7 +116,7 @@ TEST_F(numbers_test, finds_what_an_ordered_set_finds) {
     }
 }
 
-TEST_F(numbers_test, tells_a_neighbour_of_the_new_one) {
+TEST_F(numbers_test, put_parent_returns_a_neighbour_of_the_new_element) {
     bool precedes = true;
     number first(1);
     EXPECT_EQ(tree.put_parent(first, precedes), nullptr);
@@ -157,7 +157,7 @@ std::string names(const auto& people) {
 
 } // namespace
 
-TEST(btree, texts_go_by_their_bytes) {
+TEST(btree, texts_are_ordered_by_their_bytes) {
     btree<person, &person::name, by_name> names_tree;
     btree<person, &person::alias, by_alias> aliases;
     person a("\xc3\xa4", "b"), b("Z", "c"), c("a", "a");
@@ -209,7 +209,7 @@ TEST(list, keeps_each_object_once) {
     EXPECT_EQ(one.last(), &b);
 }
 
-TEST(list, lets_go_of_what_is_destroyed_on_the_way) {
+TEST(list, objects_destroyed_during_a_walk_leave_the_list) {
     list<person> all;
     std::vector<std::unique_ptr<person>> people;
     for (const char* name : {"a", "b", "c"})
@@ -220,7 +220,7 @@ TEST(list, lets_go_of_what_is_destroyed_on_the_way) {
     EXPECT_EQ(names(all), "ac");
 }
 
-TEST(owning_list, destroys_from_the_head_what_nobody_takes) {
+TEST(owning_list, destroys_remaining_objects_from_the_head) {
     struct child : list_element {
         std::string& log;
         char name;

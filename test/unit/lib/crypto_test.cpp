@@ -33,7 +33,7 @@ std::string digest_byte_by_byte(std::string_view message) {
 
 } // namespace
 
-TEST(crypto, digests_are_those_of_the_standards) {
+TEST(crypto, digests_match_the_standards) {
     struct {
         std::string_view message;
         const char* md4;
@@ -58,7 +58,7 @@ TEST(crypto, digests_are_those_of_the_standards) {
     EXPECT_EQ(hex(digest_of<sha512>("abc")).substr(0, 32), "ddaf35a193617abacc417349ae204131");
 }
 
-TEST(crypto, a_proof_counts_from_the_host_that_has_shown_it_first) {
+TEST(crypto, a_proof_counts_only_from_the_host_that_showed_it_first) {
     using enum proof_memory::shown;
     constexpr ip_addr phone = ip_addr::v4(192, 0, 2, 1), stranger = ip_addr::v4(192, 0, 2, 66);
     proof_memory proofs;
@@ -79,8 +79,8 @@ TEST(crypto, a_proof_counts_from_the_host_that_has_shown_it_first) {
     EXPECT_EQ(proofs.note("the next", stranger), first);
 }
 
-TEST(crypto, digest_pads_messages_of_every_length_and_starts_anew) {
-    // The digest of all digests so far, as each length up to two blocks adds its own.
+TEST(crypto, digest_pads_messages_of_every_length_and_restarts) {
+    // A digest over the digests of messages of every length up to two blocks.
     md5 all, one;
     for (size_t length = 0; length <= 128; ++length) {
         one.update(std::string(length, 'x'));
@@ -97,7 +97,7 @@ TEST(crypto, digest_of_a_packet_covers_all_its_buffers) {
     EXPECT_EQ(digest_of<sha1>(packet()), digest_of<sha1>(""));
 }
 
-TEST(crypto, hmac_takes_keys_of_any_length_and_messages_in_parts) {
+TEST(crypto, hmac_accepts_keys_of_any_length_and_messages_in_parts) {
     const std::string long_key(80, '\xaa');
     const std::string_view message = "Test Using Larger Than Block-Size Key - Hash Key First";
     EXPECT_EQ(hex(hmac_md5(message, long_key)), "6b1ab7fe4bd7bf8f0b62e6ce61b9d0cd");
@@ -116,7 +116,7 @@ TEST(crypto, pbkdf2_cuts_its_blocks_to_the_length) {
               "0c60c80f961f0e71f3a9b524af6012062fe037a6");
 }
 
-TEST(crypto, rc4_takes_the_empty_key) {
+TEST(crypto, rc4_accepts_the_empty_key) {
     EXPECT_EQ(hex(rc4("Plaintext", "Key")), "bbf316e8d940af0ad3");
     EXPECT_EQ(rc4("text", ""), rc4("text", std::string(1, '\0')));
 }
@@ -133,7 +133,7 @@ TEST(crypto, aes_counts_blocks_in_the_last_four_bytes_of_the_counter) {
     EXPECT_EQ(aes_ctr_crypt(stream, key, counter), std::vector<uint8_t>(40));
 }
 
-TEST(crypto, aes_steals_ciphertext_for_the_last_block) {
+TEST(crypto, aes_uses_ciphertext_stealing_for_the_last_block) {
     const std::string_view key = "chicken teriyaki",
                            text = "I would like the General Gau's Chicken";
     const std::map<size_t, const char*> cases{
@@ -150,7 +150,7 @@ TEST(crypto, aes_steals_ciphertext_for_the_last_block) {
     }
 }
 
-TEST(crypto, des_steals_ciphertext_and_leaves_short_messages) {
+TEST(crypto, des_uses_ciphertext_stealing_and_leaves_short_messages) {
     const des_block key = des_key_from_password("secret");
     EXPECT_EQ(hex(key), "bc7c4428d8a0c0e0");
     const std::map<size_t, const char*> cases{

@@ -4,7 +4,7 @@
 
 using namespace tarv_os;
 
-TEST(enum_words, also_numbers_and_words_that_the_enum_lacks) {
+TEST(enum_words, numbers_and_words_unknown_to_the_enum) {
     enum class light : uint8_t { none, red, green };
     constexpr enum_words<light> words{nullptr, "red", "green"};
     EXPECT_STREQ(words[light::green], "green");

@@ -50,7 +50,7 @@ TEST(format, directives) {
         EXPECT_EQ(c.made, c.expected);
 }
 
-TEST(format, piece_that_does_not_fit_ends_the_output) {
+TEST(format, output_ends_at_a_piece_that_does_not_fit) {
     char out[8];
     EXPECT_EQ(lib_snprintf(out, 8, "ab%scd", "xyzuvw"), 2u);
     EXPECT_STREQ(out, "ab");

@@ -33,12 +33,12 @@ TEST(json, writes_what_was_built) {
         "{\"s\":\"\\\"x\\/\\n\\u0001\xc3\xbc\",\"list\":[false,-5,18446744073709551615,{},[]],"
         "\"ip\":\"10.0.0.1\",\"hex\":\"00ab\",\"printf\":\"" +
             quotes + "\"}");
-    EXPECT_EQ(doc.add_object(list, nullptr), 0); // the list has ended
+    EXPECT_EQ(doc.add_object(list, nullptr), 0); // the list is already closed
     EXPECT_EQ(json_io().encode().length(), 0);
     EXPECT_EXIT(doc.add_int(top, nullptr, 1), testing::ExitedWithCode(1), "");
 }
 
-TEST(json, reads_what_others_write) {
+TEST(json, reads_texts_of_other_writers) {
     auto text =
         buffer(" { \"a\" : 1 , \"b\":\"x\\\\\",\"c\" :[true,null , {\"d\":-0x1F}, 7,{\"d\":2}],"
                "\"ip\":\"10.0.0.1\", \"e\":{} }\r\n");
@@ -76,7 +76,7 @@ TEST(json, reads_what_others_write) {
               "\"ip\":\"10.0.0.1\",\"e\":{}}");
 }
 
-TEST(json, tells_sound_texts_from_others) {
+TEST(json, tells_valid_texts_from_invalid_ones) {
     for (const char* sound :
          {"", " \n", "[]", "{}", "-1", "word", "\"\\\"\"", "[[],{}]", "\t{\"\":\"\"}"}) {
         auto text = buffer(sound);

@@ -21,7 +21,7 @@ struct audience_of_four {
         members[name].name = name;
         list->add(members[name]);
     }
-    // Who hears of it when 'b' does that in his turn.
+    // The listeners notified while 'b' calls `by_b` in its turn.
     std::string told(const std::function<void(audience_of_four&)>& by_b) {
         std::string names;
         list->tell([&](const listener& each) {

@@ -14,7 +14,7 @@ static std::vector<size_t> buffers(const packet& p) {
 
 using sizes = std::vector<size_t>;
 
-TEST(packet, fills_the_room_of_its_blocks_before_new_ones) {
+TEST(packet, fills_free_space_in_its_blocks_before_adding_new_ones) {
     packet p(nullptr, 600);
     p.put_tail(std::string(20, 't'));
     EXPECT_EQ(buffers(p), (sizes{512, 96, 12}));
@@ -49,7 +49,7 @@ TEST(packet, copies_share_bytes_until_one_grows) {
     EXPECT_FALSE(original.bytes_only().next());
 }
 
-TEST(packet, gives_what_it_has) {
+TEST(packet, returns_as_many_bytes_as_it_has) {
     char area[8] = "-------";
     packet p("abcde");
     EXPECT_EQ(p.look_tail(area, 7), 5);
@@ -77,7 +77,7 @@ TEST(packet, lines) {
     EXPECT_FALSE(p);
 }
 
-TEST(packet, cursor_goes_on_over_later_bytes) {
+TEST(packet, cursor_continues_over_bytes_added_later) {
     packet p("abc");
     packet_cursor at = p.end();
     p.put_tail(std::string(600, 'x'));

@@ -71,7 +71,7 @@ TEST(soap_writer, values) {
         {[](auto& w) { w.put_string("a", "<\"\n").put_string("b", nullptr); },
          "<a>&lt;&quot;&#xA;</a><b/>"},
         {[](auto& w) { w.put_string("a", "x\x01\xff").put_wstring("b", u"\x02y"); },
-         "<a>x</a><b>y</b>"}, // no XML may contain the others
+         "<a>x</a><b>y</b>"}, // XML doesn't allow other characters
         {[](auto& w) { w.put_wstring("a", u"\u00fc&").put_wstring("b", {}); },
          "<a>\xc3\xbc&amp;</a><b></b>"},
         {[](auto& w) { w.put_packet(packet("<a/>")).put_packet_element("b", packet("<\n")); },
@@ -155,7 +155,7 @@ TEST(soap_message, other_texts) {
     EXPECT_TRUE(!cut.empty() && !cut.is_xml());
     soap_message plain(packet("<a>12</a> "), 9, soap_references::ignored);
     EXPECT_TRUE(plain.is_xml() && !plain);
-    EXPECT_EQ(plain.get_int("a"), 0); // there is no method that has it
+    EXPECT_EQ(plain.get_int("a"), 0); // no method has this parameter
 }
 
 TEST(soap_reader, values) {

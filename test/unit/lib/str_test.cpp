@@ -128,8 +128,8 @@ TEST(str, utf8_comparison) {
         {"M\xc3\xbcller", "m\xc3\x9cLLER", 0},
         {"\xd0\xb6", "\xd0\x96", 0},
         {"ab", "abc", -1},
-        {"z", "\xc3\xa4", -1},   // one byte comes before two
-        {"a\xfcx", "A\xfcX", 1}, // malformed: the bytes count
+        {"z", "\xc3\xa4", -1},   // shorter UTF-8 sequences come first
+        {"a\xfcx", "A\xfcX", 1}, // malformed UTF-8 is compared by bytes
         {"\xe2\x82\xac", "\xe2\x82\xad", -1},
     };
     for (const auto& c : cases) {
@@ -167,7 +167,7 @@ TEST(str, wildcards) {
     std::string pattern;
     for (int i = 0; i < 100; ++i)
         pattern += "*a";
-    EXPECT_FALSE(str::wildcard_match(pattern + "b", std::string(10'000, 'a'))); // in no time
+    EXPECT_FALSE(str::wildcard_match(pattern + "b", std::string(10'000, 'a'))); // and quickly
 }
 
 TEST(str, keywords) {

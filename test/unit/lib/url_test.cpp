@@ -6,7 +6,7 @@ using namespace tarv_os;
 
 TEST(url, parts) {
     const struct {
-        const char *text, *parts; // each part that is there between '|'
+        const char *text, *parts; // the existing parts, separated by '|'
     } cases[] = {
         {"http://me:pw@example.com:8080/a/b/c.xml?x=/1:2#top",
          "http|//|me|pw||example.com|8080|/a/b/|c.xml|top|x=/1:2||"},
@@ -35,7 +35,7 @@ TEST(url, parts) {
     EXPECT_FALSE(u.parse("http:"));
 }
 
-TEST(url, composed_of_selected_parts) {
+TEST(url, is_composed_of_selected_parts) {
     url u;
     u.parse("http://me:pw@example.com:8080/a/b.xml?x=1#top");
     EXPECT_EQ(u.compose(url::with_scheme | url::with_slashes | url::with_host | url::with_port),

@@ -5,7 +5,7 @@
 namespace tarv_os {
 namespace {
 
-TEST(xml_body, texts_arrive_plain) {
+TEST(xml_body, texts_are_decoded) {
     const std::pair<const char*, const char*> cases[] = {
         {"<a/>", nullptr},
         {"<a></a>", ""},
@@ -36,7 +36,7 @@ TEST(xml_body, a_document_cut_anywhere_has_no_root) {
     }
 }
 
-TEST(xml_body, too_many_nodes_are_an_error_whatever_the_last_one_is) {
+TEST(xml_body, too_many_nodes_are_an_error_whatever_the_last_node_is) {
     for (const char* piece : {"<a/>", "<a>", "<a b='c'/>", "<![CDATA[]]>"})
         for (const char* shift : {"<r>", "<r><![CDATA[]]>", "<r s=''>", "<r s=''><![CDATA[]]>"}) {
             std::string body = shift;

@@ -7,7 +7,7 @@ using namespace tarv_os;
 
 using node_type = xml_io::node_type;
 
-// Every node with the sign of its kind: "<a =x 1 -hi" is an element a with the attribute x and a
+// Every node with a sign for its kind: "<a =x 1 -hi" is an element a with the attribute x and a
 // text.
 static std::string nodes(const xml_io& doc) {
     std::string all;
@@ -37,8 +37,8 @@ TEST(xml, writes_what_was_built) {
     doc.add_content(a, "t");
     EXPECT_EQ(doc.encode().str(), "<a x=\"1&lt;&quot;2\"><b h=\"0xff\"/>t</a>");
 
-    EXPECT_EQ(doc.add_tag(b, "late"), 0);              // b has ended
-    EXPECT_EQ(doc.add_tag(xml_io::none, "second"), 0); // there is one top element
+    EXPECT_EQ(doc.add_tag(b, "late"), 0);              // b is already closed
+    EXPECT_EQ(doc.add_tag(xml_io::none, "second"), 0); // only one top element is allowed
     doc.add_packet(a, packet("<raw/>"));
     doc.add_attrib(a, "behind", "its children");
     doc.remove_attrib(a, "x");
@@ -106,7 +106,7 @@ TEST(xml, reads_attributes_by_type) {
     EXPECT_FALSE(present);
 }
 
-TEST(xml, finds_its_way) {
+TEST(xml, navigates_through_a_document) {
     watched_text text("<s:a xmlns:s='u'><b n='1'><c k='v'/></b><s:b n='2'/><b n='3'/>end</s:a>");
     xml_io doc(text.data());
     ASSERT_TRUE(doc.decode());
@@ -115,7 +115,7 @@ TEST(xml, finds_its_way) {
     EXPECT_STREQ(doc.get_attrib(doc.get_next_tag(0, "b", b), "n"), "3");
     EXPECT_STREQ(doc.get_attrib(doc.get_next_tag(0, nullptr, b), "n"), "2");
     EXPECT_STREQ(doc.get_attrib(doc.get_tag(0, "b", doc.text(0)), "n"), "2");
-    EXPECT_EQ(doc.text(doc.get_tag(0, "c")), nullptr); // there is none
+    EXPECT_EQ(doc.text(doc.get_tag(0, "c")), nullptr); // no such element
     EXPECT_STREQ(doc.text(doc.get_first(node_type::content, 0)), "end");
     EXPECT_EQ(doc.get_next(0, doc.get_first(node_type::content, 0)), xml_io::none);
 
@@ -156,11 +156,11 @@ static const struct {
     {"<!-- --> a <a/>", xml_io::result::syntax_error, ""},
 };
 
-TEST(xml, reads_on_after_any_cut) {
+TEST(xml, continues_reading_after_any_cut) {
     for (const auto& c : incremental) {
         const std::string_view text = c.text;
         for (size_t step = text.size(); step > 0; --step) {
-            // The least to begin with.
+            // The shortest text that can be read first.
             const size_t start = std::min(text.find('<') + 1, text.size());
             watched_text area(text.substr(0, std::max(step, start)), text.size() + 1);
             xml_io doc(area.data());
@@ -221,8 +221,8 @@ TEST(xml, decodes_complete_texts) {
     }
 }
 
-// SOAP sends a value that occurs twice once, behind the element that uses it or in front of it.
-TEST(xml, elements_stand_for_others) {
+// SOAP sends a value that is used twice only once, before or after the elements that refer to it.
+TEST(xml, elements_may_refer_to_others) {
     watched_text text(
         "<m><early href='#n'/><n id='n' t='int'>42</n><late x='1' y='2' z='3' href='#n'></late>"
         "<s href='#s'/><same href='#s'/><r id='s' k='v'><f>1</f></r><lost href='#x'/></m>");
@@ -238,8 +238,8 @@ TEST(xml, elements_stand_for_others) {
     EXPECT_EQ(doc.get_tag(doc.get_tag(0, "lost")), xml_io::none);
 }
 
-// A stream of elements passes through a buffer that holds little more than one of them. Each time
-// the state also moves to another place by way of packets.
+// A stream of elements passes through a buffer that holds little more than one element. After each
+// element the state is moved to another place in packets.
 TEST(xml, endless_streams) {
     std::string stream = "<?xml version=\"1.0\" encoding=\"utf-8\"?><s a='b'><in>";
     for (int i = 0; i < 50; ++i)

@@ -1,4 +1,4 @@
-// A media channel without network for tests of those who use one.
+// A media channel without a network, for tests of its users.
 #pragma once
 
 #include "common/lib/format.h"
@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-// Stands for an RTP channel and says in the debug text what it is asked for.
+// Replaces an RTP channel, and writes the calls it receives to the debug output.
 struct fake_channel final : serial, media_channel {
     enum class kind { rtp, local }; // a local one stays with its owner
     static inline std::vector<std::unique_ptr<fake_channel>> all;

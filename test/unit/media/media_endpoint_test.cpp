@@ -5,7 +5,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The call logic between two endpoints.
+// The call layer between two endpoints.
 struct joining_logic final : serial {
     joining_logic(serial& a, serial& b) : serial("LOGIC"), a(a), b(b) {
         a.bind(*this, 0);
@@ -26,8 +26,9 @@ packet local_descriptor(uint32_t id, std::initializer_list<uint16_t> coders) {
 
 class media_endpoints : public testing::Test {
 protected:
-    // "a" is a packet of one frame; each further character of a word is a frame more, or with "h"
-    // in front half a frame. A number is the time stamp in frames of the next packet, "." a tick.
+    // "a" is a packet of one frame. Each further character of a word adds a frame, or half a frame
+    // if "h" precedes it. A number sets the time stamp of the next packet, in frames. "." lets a
+    // tick pass.
     std::string play(const std::string& story) {
         std::istringstream words(story);
         for (std::string word; words >> word;) {
@@ -54,7 +55,7 @@ protected:
 
 } // namespace
 
-TEST_F(media_endpoints, play_frames_in_the_order_of_their_time) {
+TEST_F(media_endpoints, play_frames_in_the_order_of_their_time_stamps) {
     const std::pair<const char*, const char*> cases[] = {
         {"0 a . b . c . d ....", "...abcd"},
         {"0 a 2 c 1 b .......", "...abc."},
@@ -64,14 +65,14 @@ TEST_F(media_endpoints, play_frames_in_the_order_of_their_time) {
         {"0 ha .....", "....."}};
     for (const auto& [story, played] : cases) {
         one.configure_g711();
-        play(". z ................................................"); // what was there before
+        play(". z ................................................"); // drains earlier audio
         one.configure_g711();
         play(".");
         EXPECT_EQ(play(story), played) << story;
     }
 }
 
-TEST_F(media_endpoints, keep_the_delay_within_its_bounds_and_follow_a_new_clock) {
+TEST_F(media_endpoints, keep_the_delay_within_its_limits_and_follow_a_new_clock) {
     one.configure_g711();
     play(". 0 aaaaaaaaaaaa");
     std::string played;
@@ -86,7 +87,7 @@ TEST_F(media_endpoints, keep_the_delay_within_its_bounds_and_follow_a_new_clock)
     EXPECT_EQ(played, "b");
 }
 
-TEST_F(media_endpoints, take_any_packet_time) {
+TEST_F(media_endpoints, accept_any_packet_time) {
     for (const uint32_t ms : {0u, 1u, 5u, 256u, 257u, 701u, 65535u}) {
         const uint32_t samples = one.configure({media_type::g711a, ms, ms * 8, 0, 60, 120});
         EXPECT_EQ(samples, ms <= 256 ? ms * 8 : 0);
@@ -98,7 +99,7 @@ TEST_F(media_endpoints, take_any_packet_time) {
     }
 }
 
-TEST_F(media_endpoints, cut_g723_into_frames_by_their_kind) {
+TEST_F(media_endpoints, split_g723_into_frames_by_their_type) {
     one.configure({media_type::g723, 30, 0, 40, 50, 60});
     play(".");
     const std::string frames = '\0' + std::string(23, 'a') + '\1' + std::string(19, 'b') + "\2ccc";
@@ -106,7 +107,7 @@ TEST_F(media_endpoints, cut_g723_into_frames_by_their_kind) {
     EXPECT_EQ(play("....."), ".abc.");
 }
 
-TEST_F(media_endpoints, two_are_joined_by_local_channels) {
+TEST_F(media_endpoints, are_connected_by_local_channels) {
     one.descriptor = local_descriptor(1, {coder::g722, coder::g729, coder::g711a});
     other.descriptor = local_descriptor(2, {coder::g711u, coder::g711a, coder::g722});
     joining_logic logic(one, other);
@@ -168,8 +169,8 @@ TEST_F(media_endpoints, answer_every_offer) {
     EXPECT_EQ(fourth.heard() + " " + second.heard(), "CHANNEL_MEDIA_REJECT CHANNEL_MEDIA_REJECT");
 }
 
-// The owner may end before it has asked for its channel, or while that is on its way back.
-TEST_F(media_endpoints, close_a_channel_whose_owner_is_gone) {
+// The owner may end before it has requested its channel, or while the channel is being returned.
+TEST_F(media_endpoints, close_a_channel_whose_owner_has_gone) {
     struct lender final : serial, medialib {
         lender() : serial("OWNER"), medialib(static_cast<serial&>(*this)) {}
         void serial_event(serial* sender, event& e) override { lending_event(*sender, e); }

@@ -11,7 +11,8 @@ using namespace tarv_os;
 
 namespace {
 
-// A signalling channel, which offers its media to its peer, or a media endpoint, which takes it.
+// A signalling channel, which offers its media to its peer, or a media endpoint, which borrows
+// them.
 struct side final : serial, medialib {
     explicit side(const char* name) : serial(name), medialib(static_cast<serial&>(*this)) {}
 
@@ -48,7 +49,7 @@ protected:
         const char* const line[] = {"MEDIA"};
         media.reset(module::find("media")->create(line));
         rtp_channels = fake_channel::make;
-        fake_channel::activated = [](media_user& owner) { // in place of media_closed()
+        fake_channel::activated = [](media_user& owner) { // instead of media_closed()
             static_cast<side&>(owner).closes_awaited = 0;
         };
     }
@@ -62,7 +63,7 @@ protected:
 
 } // namespace
 
-// Both sides act in any order, also while events of the other one are under way.
+// Both sides act in any order, even while events from the other side are pending.
 TEST_F(medialib_channel, is_closed_once_and_never_while_it_is_lent) {
     for (unsigned seed = 0; seed < 20000 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
@@ -101,7 +102,7 @@ TEST_F(medialib_channel, is_closed_once_and_never_while_it_is_lent) {
     }
 }
 
-TEST_F(medialib_channel, gets_what_its_borrower_gets_as_events) {
+TEST_F(medialib_channel, gets_the_operations_that_a_borrower_gets_as_events) {
     side owner("owner"), taker("taker");
     owner.bind(taker, 0);
     const auto use = [&] {
@@ -139,7 +140,7 @@ TEST_F(medialib_channel, gets_what_its_borrower_gets_as_events) {
     serial_queue_run();
 }
 
-TEST_F(medialib_channel, must_be_closed_before_its_owner_goes) {
+TEST_F(medialib_channel, must_be_closed_before_its_owner_is_destroyed) {
     const auto leak = [] {
         auto owner = std::make_unique<side>("SIP");
         owner->media_initialize({});
@@ -149,11 +150,11 @@ TEST_F(medialib_channel, must_be_closed_before_its_owner_goes) {
     EXPECT_EXIT(leak(), testing::ExitedWithCode(1), "channel not closed: handler=SIP.0 mod= ch");
 }
 
-TEST_F(medialib_channel, gives_its_processing_budget_back_when_none_is_made) {
+TEST_F(medialib_channel, returns_its_processing_budget_when_no_channel_is_created) {
     side owner("owner");
     const int used = the_kernel().mips;
     ASSERT_TRUE(kernel::alloc_mips(3));
-    rtp_channels = make_rtp_channel; // which finds no socket provider
+    rtp_channels = make_rtp_channel; // it finds no socket provider
     owner.media_initialize({.mips = 3});
     EXPECT_EQ(the_kernel().mips, used);
 }

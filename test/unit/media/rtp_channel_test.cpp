@@ -1,4 +1,4 @@
-// What channels that are connected carry, follow and report.
+// What connected channels carry, which sources they follow, and their reports.
 #include "common/media/rtp/rtp_security.h"
 #include "common/media/sctp/sctp_packet.h"
 #include "test/unit/media/two_channels.h"
@@ -7,7 +7,7 @@
 
 using namespace tarv_os;
 
-TEST(rtp_channel, listens_to_a_multicast_group_until_it_is_told_otherwise) {
+TEST(rtp_channel, listens_to_a_multicast_group_until_it_is_reconfigured) {
     two_channels rig;
     const ip_addr group = ip_addr::v4(233, 252, 0, 1);
     for (const uint16_t port : {5004, 0}) {
@@ -19,10 +19,10 @@ TEST(rtp_channel, listens_to_a_multicast_group_until_it_is_told_otherwise) {
     }
 }
 
-TEST(rtp_channel, sends_digits_one_after_the_other_in_the_place_of_sound) {
+TEST(rtp_channel, sends_digits_one_by_one_in_place_of_audio) {
     two_channels rig;
     for (const char digit : {'1', 'e', 'a'})
-        rig.anna->bearer().rtp_dtmf(digit); // they wait for the media
+        rig.anna->bearer().rtp_dtmf(digit); // they wait until media are configured
     rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
     rig.anna->bearer().media_config(rig.anna->way_to(*rig.bob));
     const uint32_t start = the_kernel().ticks();
@@ -45,12 +45,12 @@ TEST(rtp_channel, sends_digits_one_after_the_other_in_the_place_of_sound) {
 
     rig.anna->bearer().rtp_dtmf('#');
     rig.anna->bearer().rtp_dtmf('2');
-    rig.anna->bearer().local_config({}, {}, {}); // ends the first at once
+    rig.anna->bearer().local_config({}, {}, {}); // immediately ends the first digit
     run_for(20);
     EXPECT_EQ(rig.bob->heard(), "PH-DTMF-NEAR-START PH-DTMF-NEAR");
 }
 
-TEST(rtp_channel, plays_only_the_payload_of_whole_packets) {
+TEST(rtp_channel, plays_only_the_payload_of_complete_packets) {
     two_channels rig;
     rig.connect();
     const std::pair<const char*, const char*> cases[] = {
@@ -83,9 +83,9 @@ TEST(rtp_channel, follows_a_source_that_keeps_sending) {
     }
 }
 
-// What is said from each place, one after the other, and where the answers go. Anna has signalled
-// port 5000.
-TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
+// Sends audio from each place in turn, and checks where the answers go. Anna has signalled port
+// 5000.
+TEST(rtp_channel, follows_the_known_peer_as_long_as_it_sends) {
     constexpr uint32_t soon = 26, later = 501; // ticks: half a second, ten seconds
     const ip_addr new_addr = ip_addr::v4(203, 0, 113, 8);
     struct speaker {
@@ -94,13 +94,13 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
         const char* said;
         const char* heard;
         const char* answered;
-        uint32_t pause = 0; // behind his first word
+        uint32_t pause = 0; // after the first word
     };
     const struct {
         const char* name;
         std::vector<speaker> speakers;
         bool protects = false;
-        bool goes_on = false; // behind a new offer
+        bool goes_on = false; // after a new offer
     } cases[] = {
         {"a stranger beside him",
          {{anna_addr, 5000, "1", "1", "192.0.2.1:5000"},
@@ -188,9 +188,9 @@ TEST(rtp_channel, hears_the_known_peer_as_long_as_he_speaks) {
     }
 }
 
-// The same for what follows a new offer, and for who only listens. Each says one word after the
-// other, 20 ms apart; Anna is behind a NAT.
-TEST(rtp_channel, sends_to_who_has_followed_another_and_to_who_only_listens) {
+// The same after a new offer, and for a peer that only listens. Each place sends one word every 20
+// ms. Anna is behind a NAT.
+TEST(rtp_channel, sends_to_the_latest_source_and_to_a_peer_that_only_listens) {
     two_channels rig;
     int sequence = 0;
     const auto say = [&](const ip_addr& from, int words) {
@@ -210,7 +210,7 @@ TEST(rtp_channel, sends_to_who_has_followed_another_and_to_who_only_listens) {
     rig.bob->bearer().media_config(music);
     EXPECT_EQ(say(stranger_addr, 10), 10);
     rig.bob->bearer().media_config(rig.bob->way_to(*rig.anna));
-    EXPECT_EQ(say(stranger_addr, 20), 12); // what was still on the way
+    EXPECT_EQ(say(stranger_addr, 20), 12); // packets that were still on the way
     EXPECT_EQ(say(outside_addr, 20), 18);
 
     for (int i = 0; i < 1000; ++i) {
@@ -224,8 +224,8 @@ TEST(rtp_channel, sends_to_who_has_followed_another_and_to_who_only_listens) {
     EXPECT_EQ(rig.wire.at(0).to.addr, outside_addr);
 }
 
-// A fatal alert of anybody would end the handshake.
-TEST(rtp_channel, agrees_on_keys_beside_a_stranger) {
+// An unauthenticated fatal alert must not end the handshake.
+TEST(rtp_channel, agrees_on_keys_despite_packets_from_another_sender) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
     media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
@@ -269,7 +269,7 @@ TEST(rtp_channel, follows_a_source_at_its_fax_port_only_until_the_fax_runs) {
 }
 
 TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
-    // It has no port for RTCP, and the test speaks SCTP for it.
+    // This side has no port for RTCP, and the test handles its SCTP.
     struct browser final : serial, rtp_security_user {
         explicit browser(two_channels& rig)
             : serial("BROWSER"), rig(rig),
@@ -293,7 +293,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
                 rig.net.deliver(
                     {{stranger_addr, 7000}, {bob_addr, rig.bob->own.rtp_port}, datagram});
         }
-        std::string listen() { // the last SCTP packet that comes
+        std::string listen() { // the last SCTP packet received
             for (int tick = 0; tick < 10; ++tick) {
                 run_for(1);
                 for (const memory_datagram& d : rig.stranger.take_datagrams())
@@ -335,7 +335,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
     EXPECT_FALSE(str::contains(rig.on_the_wire(), "Hello"));
 }
 
-TEST(rtp_channel, drops_protected_packets_that_come_again) {
+TEST(rtp_channel, drops_replayed_packets) {
     two_channels rig;
     media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
     to_bob.own_key = to_anna.peer_key = to_anna.own_key = to_bob.peer_key = key_of('k');
@@ -355,7 +355,7 @@ TEST(rtp_channel, raises_one_alarm) {
         const char* alarm;
         bool keys = false;
     } cases[] = {
-        {[](two_channels& rig) { // the late ones make up for the gap
+        {[](two_channels& rig) { // the late packets fill the gap
              for (const int n : {0xffff, 2, 0, 1, 1})
                  rig.to_bob(bytes(lib_string("800d %04x 00000000 00000005", n)));
          },
@@ -372,7 +372,7 @@ TEST(rtp_channel, raises_one_alarm) {
                  rig.to_bob(rig.rtp(n + 1, "."));
          },
          "50002 Excessive loss of Data (100%/10s);"},
-        {[](two_channels& rig) { // one that is lost before a pause, and a source that begins anew
+        {[](two_channels& rig) { // one lost packet before a pause, and a source that restarts
              for (int n = 0; n < 100; ++n)
                  rig.to_bob(rig.rtp(n + n / 99, "."));
              rig.to_bob(rig.rtp(20000, "."));
@@ -406,7 +406,7 @@ TEST(rtp_channel, raises_one_alarm) {
     }
 }
 
-TEST(rtp_channel, captures_a_call_however_short) {
+TEST(rtp_channel, captures_even_the_shortest_call) {
     for (const int packets : {0, 100}) {
         two_channels rig(
             {.flags = no_ice_or_dtls, .capture_directory = "/calls", .capture_id = {0xab}});
@@ -452,7 +452,7 @@ TEST(rtp_channel, captures_a_call_however_short) {
     }
 }
 
-TEST(rtp_channel, outlives_cut_and_random_datagrams_and_strangers) {
+TEST(rtp_channel, survives_truncated_random_and_foreign_datagrams) {
     std::mt19937 chance(1);
     for (const uint8_t type : {media_type::g711a, media_type::t38udp, media_type::data_channel}) {
         two_channels rig({.flags = 0, .t38 = true});
@@ -482,7 +482,7 @@ TEST(rtp_channel, outlives_cut_and_random_datagrams_and_strangers) {
             if (chance() % 4 == 0)
                 d.from.addr = stranger_addr;
             rig.net.deliver(d);
-            if (round % 500 == 0) // the checks begin again
+            if (round % 500 == 0) // the ICE checks start again
                 rig.bob->bearer().media_config(config[1]);
         }
     }

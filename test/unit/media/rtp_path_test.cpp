@@ -1,11 +1,11 @@
-// How two channels find each other and agree on keys.
+// Path finding and key agreement between two channels.
 #include "common/media/rtp/stun_server.h"
 #include "common/media/stun.h"
 #include "test/unit/media/two_channels.h"
 
 using namespace tarv_os;
 
-TEST(rtp_channel, two_find_each_other_and_carry_sound_and_reports) {
+TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
     using configs = std::array<media_config, 2>;
     const struct {
         const char* name;
@@ -88,8 +88,8 @@ TEST(rtp_channel, two_find_each_other_and_carry_sound_and_reports) {
     }
 }
 
-// ICE lets it control, and so it would wait for the peer, which waits as well.
-TEST(rtp_channel, begins_the_handshake_that_it_has_promised_to_a_lite_peer) {
+// As the controlling ICE agent it would leave the start to the peer, which waits too.
+TEST(rtp_channel, starts_the_handshake_announced_to_an_ice_lite_peer) {
     two_channels rig({.flags = 0});
     media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
     to_bob.peer_ice = rig.bob->own.audio;
@@ -121,8 +121,8 @@ TEST(rtp_channel, finds_a_path_to_a_peer_without_rtcp) {
     EXPECT_EQ(rig.bob->take_sound(), "Hello");
 }
 
-// It answers checks, and has nominated a path once for all.
-TEST(rtp_channel, finds_a_path_anew_to_a_peer_that_goes_on_with_its_session) {
+// The peer answers checks, but has nominated its path once and for all.
+TEST(rtp_channel, finds_a_new_path_to_a_peer_that_continues_its_session) {
     two_channels rig({.flags = channels::no_dtls});
     media_party &anna = *rig.anna, &bob = *rig.bob;
     media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
@@ -131,7 +131,7 @@ TEST(rtp_channel, finds_a_path_anew_to_a_peer_that_goes_on_with_its_session) {
     to_anna.peer_ice = anna.own.audio;
     to_anna.peer_ice->candidates.push_back({outside_addr, {}, 7000, 7001}); // leads nowhere
     anna.bearer().media_config(to_bob);
-    media_party again; // with Bob's credentials, but without his memory
+    media_party again; // with Bob's credentials, but without his state
     again.open({.flags = channels::no_dtls, .addr = bob_addr});
     candidate_section own = again.own.audio;
     own.usr = bob.own.audio.usr;
@@ -152,7 +152,7 @@ TEST(rtp_channel, finds_a_path_anew_to_a_peer_that_goes_on_with_its_session) {
     }
 }
 
-TEST(rtp_channel, what_was_to_be_encrypted_never_goes_on_in_the_clear) {
+TEST(rtp_channel, encrypted_media_never_continue_in_the_clear) {
     using configs = std::array<media_config, 2>;
     const struct {
         const char* name;
@@ -193,7 +193,7 @@ TEST(rtp_channel, what_was_to_be_encrypted_never_goes_on_in_the_clear) {
     }
 }
 
-TEST(rtp_channel, a_former_peer_cannot_resume_in_the_place_of_a_new_one) {
+TEST(rtp_channel, a_former_peer_cannot_resume_in_place_of_a_new_one) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
     media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
@@ -210,10 +210,10 @@ TEST(rtp_channel, a_former_peer_cannot_resume_in_the_place_of_a_new_one) {
     }
 }
 
-TEST(rtp_channel, with_ice_a_stranger_cannot_end_a_handshake) {
+TEST(rtp_channel, with_ice_other_senders_cannot_end_a_handshake) {
     constexpr char handshake = 22;
     for (const bool bob_listens : {true, false}) {
-        const char* const empty_hello = bob_listens ? "01" : "03"; // of a client, or to verify it
+        const char* const empty_hello = bob_listens ? "01" : "03"; // ClientHello or verify request
         SCOPED_TRACE(empty_hello);
         two_channels rig({.flags = 0});
         media_party &anna = *rig.anna, &bob = *rig.bob;
@@ -238,11 +238,11 @@ TEST(rtp_channel, with_ice_a_stranger_cannot_end_a_handshake) {
     }
 }
 
-// As phones do that keep their part in a new place. Some never give way.
-TEST(rtp_channel, both_may_begin_the_handshake) {
+// Happens with phones that keep their DTLS role on a new path. Some never give way.
+TEST(rtp_channel, both_sides_may_start_the_handshake) {
     const struct {
         const char* name;
-        ip_addr stubborn; // hears nobody else's hello
+        ip_addr stubborn; // never receives the other side's hello
         int ticks_between;
     } cases[] = {{"both at once", {}, 0},
                  {"one after the other", {}, 20},
@@ -276,9 +276,9 @@ TEST(rtp_channel, both_may_begin_the_handshake) {
         }
 }
 
-// A new exchange of offer and answer stops her media for a moment, and may swap their parts. Bob
-// hears of it later, or not at all when nothing is new for him.
-TEST(rtp_channel, a_handshake_goes_on_while_the_call_negotiates_anew) {
+// A new offer and answer stop Anna's media briefly, and may swap the DTLS roles. Bob is notified
+// later, or not at all if nothing changes for him.
+TEST(rtp_channel, a_handshake_continues_during_a_renegotiation) {
     for (const bool bob_is_told : {true, false})
         for (int moment = 0; moment < 18; ++moment) {
             SCOPED_TRACE(lib_string("%i%s", moment, bob_is_told ? "" : ", Anna alone"));
@@ -311,8 +311,8 @@ TEST(rtp_channel, a_handshake_goes_on_while_the_call_negotiates_anew) {
         }
 }
 
-// She may have to wait for the answer to her offer, and Bob doesn't speak before.
-TEST(rtp_channel, a_handshake_that_fails_during_a_negotiation_ends_no_call) {
+// Anna may have to wait for the answer to her offer, and Bob sends nothing before that.
+TEST(rtp_channel, a_handshake_that_fails_during_a_renegotiation_ends_no_call) {
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
     media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
@@ -331,8 +331,8 @@ TEST(rtp_channel, a_handshake_that_fails_during_a_negotiation_ends_no_call) {
     EXPECT_EQ(anna.take_sound(), "Hello");
 }
 
-// A peer that has its association goes on with it, and with the count of its packets.
-TEST(rtp_channel, a_new_negotiation_with_the_same_peer_needs_no_new_handshake) {
+// A peer that keeps its DTLS association also continues its packet count.
+TEST(rtp_channel, renegotiation_with_the_same_peer_needs_no_new_handshake) {
     constexpr char handshake = 22;
     two_channels rig({.flags = channels::no_ice});
     media_party &anna = *rig.anna, &bob = *rig.bob;
@@ -357,13 +357,13 @@ TEST(rtp_channel, a_new_negotiation_with_the_same_peer_needs_no_new_handshake) {
     for (const memory_datagram& d : rig.wire)
         EXPECT_NE(d.data.str()[0], handshake);
 
-    ++to_bob.rtp_port; // another path needs another one
+    ++to_bob.rtp_port; // a new path needs a new handshake
     anna.bearer().media_config(to_bob);
     serial_queue_run();
     EXPECT_EQ(rig.wire.back().data.str()[0], handshake);
 }
 
-TEST(rtp_channel, a_peer_on_hold_keeps_the_count_of_his_packets) {
+TEST(rtp_channel, a_peer_on_hold_keeps_its_packet_count) {
     two_channels rig;
     media_party &anna = *rig.anna, &bob = *rig.bob;
     media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
@@ -381,7 +381,7 @@ TEST(rtp_channel, a_peer_on_hold_keeps_the_count_of_his_packets) {
     EXPECT_EQ(anna.take_sound(), "Hello Anna");
 }
 
-TEST(rtp_channel, changes_to_the_family_that_the_peer_has_and_back) {
+TEST(rtp_channel, switches_to_the_address_family_of_the_peer_and_back) {
     two_channels rig;
     const ip_addr carl6 = str::to_ip("2001:db8::3").address,
                   dora6 = str::to_ip("2001:db8::4").address;
@@ -392,7 +392,7 @@ TEST(rtp_channel, changes_to_the_family_that_the_peer_has_and_back) {
     carl.open({.addr = anna_addr});
     const auto only6 = start_module<module_entity>("media", "ONLY6", "0 - D6");
     dora.open({.addr = dora6});
-    EXPECT_EQ(carl.own.audio.candidates.at(1).rtp_priority, 2121610751u); // 30005: behind IPv4
+    EXPECT_EQ(carl.own.audio.candidates.at(1).rtp_priority, 2121610751u); // 30005: after IPv4
     EXPECT_EQ(dora.own.audio.candidates.at(0).rtp_priority, 2122889727u);
 
     carl.bearer().media_config(
@@ -409,7 +409,7 @@ TEST(rtp_channel, changes_to_the_family_that_the_peer_has_and_back) {
     EXPECT_EQ(rig.bob->take_sound(), "four");
 }
 
-TEST(rtp_channel, checks_in_the_flavour_of_a_peer_that_names_its_version) {
+TEST(rtp_channel, uses_the_ice_variant_of_a_peer_that_names_its_version) {
     two_channels rig({.flags = channels::no_dtls});
     const candidate_section& own = rig.bob->own.audio;
     rig.bob->bearer().media_config(
@@ -444,7 +444,7 @@ TEST(rtp_channel, learns_its_outside_address_from_a_stun_server) {
     rig.resolver->partner = dynamic_cast<serial*>(carl.channel());
     rig.resolver->tell(dns_event_gethostbyname_result{.addr = stranger_addr});
     EXPECT_EQ(rig.stranger.take_datagrams().size(), 3u);
-    run_for(10); // it asks again
+    run_for(10); // the channel asks again
     for (const memory_datagram& d : rig.stranger.take_datagrams()) {
         EXPECT_EQ(carl.own.rtp_port, 0);
         stun_transaction transaction;
@@ -464,7 +464,7 @@ TEST(rtp_channel, learns_its_outside_address_from_a_stun_server) {
     EXPECT_TRUE(carl.own.t38.candidates == t38);
 }
 
-TEST(rtp_channel, goes_on_without_a_stun_server_whose_name_is_unknown) {
+TEST(rtp_channel, works_without_a_stun_server_whose_name_is_unknown) {
     two_channels rig;
     const media_device again(rig.net, "A2", anna_addr, "- - - DNS");
     media_party carl;

@@ -41,7 +41,8 @@ channels decoded(const std::string& lines) {
     return media;
 }
 
-// "STREAM CODER/TYPE", and what differs from 8000 Hz, 20 ms, the session's address and no flags.
+// "STREAM CODEC/TYPE", followed by all values other than 8000 Hz, 20 ms, the session's address and
+// no flags.
 std::string coders_of(const channels& media) {
     std::string all;
     for (const coder_entry& e : media.coders) {
@@ -165,7 +166,7 @@ TEST(sdp, reads_and_writes_back) {
     }
 }
 
-TEST(sdp, finds_the_coders_of_odd_descriptions) {
+TEST(sdp, finds_the_codecs_of_unusual_descriptions) {
     const std::pair<std::string, std::string> cases[] = {
         {"m=audio 5004/2 RTP/AVP x 2 96 9; A=ptime:40; a=RTPMAP:9 g722/16000", "1 G722/9"},
         {"m=audio 1 RTP/AVP 18; a=fmtp:18 annexa=yes; a=fmtp:18 ANNEXB=yes",
@@ -187,7 +188,7 @@ TEST(sdp, finds_the_coders_of_odd_descriptions) {
         EXPECT_EQ(coders_of(decoded(in)), coders) << in;
 }
 
-TEST(sdp, tells_of_the_session) {
+TEST(sdp, reads_the_session_parameters) {
     channels media;
     auto found = sdp::decode(as_lines("o=- 9223372036854775807 5000000000 IN IP4 host; "
                                       "m=video 1 RTP/AVP 99; a=recvonly; "
@@ -219,7 +220,7 @@ TEST(sdp, tells_of_the_session) {
     EXPECT_EQ(media.coders.size(), 1u);
 }
 
-TEST(sdp, refuses_a_line_without_type_and_too_long_a_text) {
+TEST(sdp, refuses_a_line_without_a_type_and_an_overlong_text) {
     const std::string offer = "m=audio 1 RTP/AVP 8\r\n";
     channels media;
     EXPECT_TRUE(channels_from_sdp(offer + std::string(4095 - offer.size(), '='), media));
@@ -228,7 +229,7 @@ TEST(sdp, refuses_a_line_without_type_and_too_long_a_text) {
     EXPECT_TRUE(media.coders.empty());
 }
 
-TEST(sdp, keeps_no_more_than_a_descriptor_holds) {
+TEST(sdp, keeps_as_much_as_a_descriptor_holds) {
     std::string offer = "m=audio 1 RTP/SAVP" + times(40, " 8") + "; a=ice-ufrag:" + times(99, "u") +
                         "; a=fingerprint:sha-512 " + times(99, "ab:") +
                         "; a=crypto:1 AES_CM_256_HMAC_SHA1_80 inline:" + times(20, key_y) + "; ";
@@ -243,8 +244,8 @@ TEST(sdp, keeps_no_more_than_a_descriptor_holds) {
     EXPECT_EQ(media.audio.candidates.back().foundation.view(), "9" + times(31, "f"));
 }
 
-// What is written from any of them must read again, and then stay as it is.
-TEST(sdp, takes_a_description_cut_or_damaged_at_every_byte) {
+// A description written from the decoded media must decode again, and then remain unchanged.
+TEST(sdp, reads_a_description_truncated_or_damaged_at_any_byte) {
     const std::string whole =
         as_lines(head +
                  "a=ice-lite; m=audio 5004 RTP/SAVP 18 101; a=rtpmap:101 telephone-event/8000/1; "
@@ -264,7 +265,7 @@ TEST(sdp, takes_a_description_cut_or_damaged_at_every_byte) {
     }
 }
 
-TEST(sdp, writes_only_what_a_media_line_can_hold) {
+TEST(sdp, writes_only_codecs_that_fit_a_media_line) {
     const ip_addr here = ip_addr::v4(192, 0, 2, 1);
     channels media;
     media.coders = {
@@ -286,7 +287,7 @@ TEST(sdp, writes_only_what_a_media_line_can_hold) {
                        "m=video 6000 RTP/AVP 103; c=IN IP4 239.0.0.1; a=rtpmap:103 H263/90000; ");
 }
 
-TEST(sdp, ends_a_long_description_behind_a_whole_line) {
+TEST(sdp, ends_a_long_description_after_a_whole_line) {
     channels media;
     media.audio.candidates.resize(10, {.rtp_priority = 1, .rtcp_priority = 1});
     for (uint16_t stream = 0; stream < 10; ++stream)

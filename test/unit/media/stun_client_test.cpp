@@ -8,7 +8,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Starts a discovery on the command "discover", and destroys its client on any other.
+// Starts a NAT discovery on the command "discover", and destroys its client on any other command.
 class nat_explorer final : public tested_module {
 public:
     using tested_module::tested_module;
@@ -48,7 +48,7 @@ std::string local_addr_is(const char* addr) {
                       addr);
 }
 
-// The GUID of each test consists of its digit.
+// The GUID of each test repeats its digit.
 std::string transaction_of(int test) {
     return hex(std::string(16, static_cast<char>('0' + test)));
 }
@@ -95,7 +95,7 @@ const std::string asking = with_port + discover + local_addr_is("10.0.0.1") + be
 
 } // namespace
 
-TEST(stun_client, tells_each_kind_of_nat) {
+TEST(stun_client, recognises_each_kind_of_nat) {
     const std::string direct =
         asking + answer(1, mapped_here) + local_addr_is("10.0.0.1") + begins(2);
     const std::string behind_nat = asking + answer(1, mapped_outside + changed_address) +
@@ -129,7 +129,7 @@ TEST(stun_client, tells_each_kind_of_nat) {
     expect_shown(longest, "STUN_DISCOVERY_RESULT (Restricted NAT)");
 }
 
-TEST(stun_client, and_its_socket_end_in_either_order) {
+TEST(stun_client, client_and_socket_may_end_in_either_order) {
     const std::string client_ends = "<exe obj='modman'><cmd cmdline='NAT end'/></exe>";
     const std::string socket_ends = "<exe obj='udp'><ev><socket_shutdown/></ev></exe>"
                                     "<chk obj='NET'><ev><serial_close/></ev></chk>" +
@@ -143,7 +143,7 @@ TEST(stun_client, and_its_socket_end_in_either_order) {
     });
 }
 
-TEST(stun_classic, reads_the_mapped_address_only_when_it_is_whole) {
+TEST(stun_classic, reads_only_a_complete_mapped_address) {
     const std::string response =
         bytes("0101 0018" + transaction_of(1) + changed_address + mapped_outside);
     for (size_t length = 0; length <= response.size(); ++length) {

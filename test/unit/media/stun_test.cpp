@@ -71,7 +71,7 @@ TEST(stun, request_is_refused) {
         EXPECT_EQ(error_of(c.message, c.user), c.error) << c.why;
 }
 
-TEST(stun, request_cut_anywhere_is_refused) {
+TEST(stun, truncated_request_is_refused) {
     const std::string whole = from_hex(sample_request).str();
     for (size_t length = 0; length < whole.size(); ++length) {
         std::string cut = whole.substr(0, length);
@@ -79,7 +79,7 @@ TEST(stun, request_cut_anywhere_is_refused) {
         EXPECT_NE(stun_parse_request(packet(cut), sample_user).error, 0);
         if (length < 20)
             continue;
-        cut[2] = 0; // claims to be whole
+        cut[2] = 0; // claims to be complete
         cut[3] = static_cast<char>(length - 20);
         const bool only_fingerprint_missing = length == whole.size() - 8;
         EXPECT_EQ(stun_parse_request(packet(cut), sample_user).error == 0, only_fingerprint_missing)
@@ -87,7 +87,7 @@ TEST(stun, request_cut_anywhere_is_refused) {
     }
 }
 
-TEST(stun, attributes_behind_the_signature_do_not_count) {
+TEST(stun, attributes_after_the_signature_are_ignored) {
     const stun_credentials user{"abcd", "EFGH", "secret"};
     const stun_credentials peer{"EFGH", "abcd", "secret"};
     std::string message = stun_check_request({}, peer, {.priority = 7}).str();
@@ -165,8 +165,8 @@ TEST(stun, microsoft_attributes_come_back) {
     EXPECT_EQ(read.check.implementation_version, 2u);
 }
 
-// Scripts that don't mind the id leave it out, and expect these bytes.
-TEST(stun, transaction_is_as_random_as_the_kernel_says) {
+// Scripts that don't care about the id leave it out, and expect these bytes.
+TEST(stun, transaction_id_uses_the_random_numbers_of_the_kernel) {
     const kernel_answers nothing_to_say;
     EXPECT_EQ(hex(stun_transaction_init()), "2112a442000000000000000000000000");
 }

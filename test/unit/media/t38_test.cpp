@@ -25,7 +25,7 @@ struct t38_end final : serial, t38_user {
     std::string told;
 };
 
-// The end of a good frame whose data is the last digit of its number.
+// Returns the end of a good frame. Its data is the last digit of its number.
 packet frame_datagram(uint16_t number, bool with_secondary = false) {
     const auto message = [](uint16_t n) {
         return fax_message{{fax_field::hdlc_fcs_ok, {}}, packet(lib_string(":%u", n % 10))};
@@ -36,7 +36,7 @@ packet frame_datagram(uint16_t number, bool with_secondary = false) {
 
 } // namespace
 
-TEST(t38, repeats_a_short_message_until_the_next_takes_it_along) {
+TEST(t38, repeats_a_short_message_until_the_next_one_carries_it) {
     t38_end end;
     end.transport.send({fax_indicator::v21_preamble});
     EXPECT_EQ(end.take(), "");
@@ -54,7 +54,7 @@ TEST(t38, repeats_a_short_message_until_the_next_takes_it_along) {
                               hex(std::string(7, 'a')) + "0000 ");
 }
 
-TEST(t38, delivers_in_order_and_marks_what_follows_a_gap) {
+TEST(t38, delivers_in_order_and_marks_messages_after_a_gap) {
     const struct {
         std::vector<int> numbers; // negative: with a secondary
         const char *at_once, *later;
@@ -81,7 +81,7 @@ TEST(t38, delivers_in_order_and_marks_what_follows_a_gap) {
     }
 }
 
-TEST(t38, keeps_only_so_many_of_what_anybody_can_send) {
+TEST(t38, limits_the_messages_kept_from_unauthenticated_senders) {
     t38_end end;
     for (int n = 0; n < 1000; ++n)
         end.transport.receive(frame_datagram(n));
@@ -92,7 +92,7 @@ TEST(t38, keeps_only_so_many_of_what_anybody_can_send) {
     EXPECT_TRUE(mem_client_count_is("t38_oos_packet", 256));
 }
 
-TEST(t38, reads_no_datagram_that_is_cut) {
+TEST(t38, ignores_truncated_datagrams) {
     const stack_kernel kernel;
     const packet whole = frame_datagram(7, true);
     for (int length = 0; length < whole.length(); ++length)

@@ -1,4 +1,4 @@
-// Two media channels that talk with each other, for tests of what they say on the wire.
+// Two media channels connected to each other, for tests of their packets on the wire.
 #pragma once
 
 #include "common/protocol/inet/dns_event.h"
@@ -25,7 +25,7 @@ inline srtp_key key_of(char material, uint16_t suite = srtp_suite::aes128_80) {
     return key;
 }
 
-// Anna and Bob on a device each, and a stranger with a bare port.
+// Anna and Bob with one device each, and a third sender with a bare port.
 struct two_channels {
     explicit two_channels(rtp_channel_config config = {.flags = no_ice_or_dtls}) {
         kernel.random_step = 0x01030507;
@@ -48,7 +48,7 @@ struct two_channels {
         EXPECT_EQ(the_kernel().mips, mips_before);
     }
 
-    // Anna's NAT keeps her ports.
+    // Anna's NAT keeps her port numbers.
     datagram_fate carry(memory_datagram& d) {
         if (nat && d.to.addr == anna_addr)
             return datagram_fate::lost;
@@ -64,7 +64,7 @@ struct two_channels {
         bob->bearer().media_config(bob->way_to(*anna));
         serial_queue_run();
     }
-    // A packet as if from Anna.
+    // A packet that seems to come from Anna.
     void to_bob(const std::string& datagram, uint16_t behind_rtp = 0,
                 const ip_addr& from = anna_addr) {
         net.deliver(

@@ -87,7 +87,7 @@ TEST(config, command_line_sets_its_options_and_resets_all_others) {
     EXPECT_EQ(o.unknown, "SIP0+5 /TRACE+3 ");
 }
 
-TEST(config, options_know_whether_they_were_given_and_changed) {
+TEST(config, options_know_if_they_were_given_and_changed) {
     options o;
     o.parse(words_of("/port 5060 /trace"));
     EXPECT_TRUE(o.port.given() && !o.port.changed());
@@ -137,7 +137,7 @@ TEST(config, submitted_form_becomes_lines_for_the_store) {
     }
 }
 
-TEST(config, a_text_is_after_a_restart_what_was_given) {
+TEST(config, a_text_is_the_same_after_a_restart) {
     for (const std::string text : {"Head office", "a+b & 100%", "%41%2B", "\"<x>', {y}", "/trace",
                                    "M\xc3\xbcller \xe4\xbd\xa0 \xf0\x9f\x93\x9e", "[", "\\x"}) {
         options before, after;
@@ -186,7 +186,7 @@ TEST(config, form_is_answered_when_the_store_has_all_lines) {
     EXPECT_EQ(store.lines.size(), 4u);
 }
 
-TEST(config, dynamic_values_stand_beside_the_configured_ones) {
+TEST(config, dynamic_values_are_kept_beside_the_configured_ones) {
     options o;
     o.parse(words_of("/port 1 /name a"));
     const auto arrive = [&](const char* document) {

@@ -4,7 +4,7 @@
 
 using namespace tarv_os;
 
-TEST(config_writer, a_value_of_a_form_stays_one_word) {
+TEST(config_writer, a_value_in_a_form_remains_one_word) {
     const std::pair<const char*, const char*> cases[] = {
         {"192.0.2.1%3A255.255.255.0%2Cx", "192.0.2.1:255.255.255.0,x"},
         {"a+b%20/trace", "a+b%20/trace"},
@@ -18,7 +18,7 @@ TEST(config_writer, a_value_of_a_form_stays_one_word) {
     EXPECT_EQ(config_line_word("a%41 b"), "a%41%20b");
 }
 
-TEST(config_writer, a_store_that_is_gone_blocks_no_further_form) {
+TEST(config_writer, a_closed_store_does_not_block_later_forms) {
     serial module("MODULE"), requester("ADMIN");
     auto store = std::make_unique<serial>("STORE");
     config_writer writer;

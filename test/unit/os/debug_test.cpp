@@ -46,19 +46,19 @@ TEST(debug, dumps_memory_in_lines_of_16) {
                      lib_string("%8.8x: 67", at + 16)}));
 }
 
-TEST(debug, bounds_its_lines) {
+TEST(debug, limits_its_lines) {
     debug_recorder r;
     debug::printf("%s|%s", std::string(1997, 'x'), "yz");
     EXPECT_EQ(r.said, lines{std::string(1997, 'x') + "|y"});
     serial a("A"), b("B");
-    // "A -> B LETTER " and the text may have 4095 characters.
+    // "A -> B LETTER " and the text may have 4095 characters in all.
     debug::trace_event(a, b, letter{.text = std::string(4081, 'x')});
     EXPECT_EXIT(debug::trace_event(a, b, letter{.text = std::string(4082, 'x')}),
                 testing::ExitedWithCode(1),
                 "ASSERT: Debug buffer overflow\nfailed: Debug buffer overflow");
 }
 
-TEST(trace_switch, speaks_only_while_it_is_on) {
+TEST(trace_switch, writes_only_while_it_is_on) {
     debug_recorder r;
     const std::string longer(2000, 'x');
     trace_switch trace;

@@ -37,7 +37,7 @@ struct listener : serial {
 
 } // namespace
 
-TEST(event, arrives_in_the_order_of_sending_whoever_receives) {
+TEST(event, events_arrive_in_the_order_of_sending_for_all_receivers) {
     listener a("a"), b("b");
     std::string order;
     a.then = [&](serial*, event& e) {
@@ -53,7 +53,7 @@ TEST(event, arrives_in_the_order_of_sending_whoever_receives) {
     EXPECT_EQ(order, "a1b2a3");
 }
 
-TEST(event, passed_on_goes_behind_those_that_wait) {
+TEST(event, a_forwarded_event_goes_after_the_waiting_ones) {
     listener from("from"), relay("relay"), to("to");
     relay.then = [&](serial*, event& e) { relay.send(to, std::move(e)); };
     from.send(relay, told{"1"});
@@ -63,10 +63,10 @@ TEST(event, passed_on_goes_behind_those_that_wait) {
     EXPECT_EQ(to.heard, (std::vector<std::string>{"2", "1", "3"}));
 }
 
-TEST(event, for_a_serial_that_is_gone_is_dropped_and_from_it_arrives) {
+TEST(event, events_to_a_deleted_serial_are_dropped_and_events_from_it_arrive) {
     listener a("a");
     auto b = std::make_unique<listener>("b");
-    serial* volatile old = b.get(); // or g++ sees that it will be gone
+    serial* volatile old = b.get(); // or g++ sees that the object is deleted
     serial* sender = nullptr;
     a.then = [&](serial* from, event&) { sender = from; };
     a.send(*b, told{"lost"});
@@ -80,7 +80,7 @@ TEST(event, for_a_serial_that_is_gone_is_dropped_and_from_it_arrives) {
     EXPECT_FALSE(serial_is_alive(nullptr));
 }
 
-TEST(event, late_answer_reaches_nobody_in_place_of_who_asked) {
+TEST(event, a_late_answer_does_not_reach_a_new_object_at_the_same_address) {
     std::optional<listener> asker("asker");
     const serial_ref remembered(&*asker);
     EXPECT_EQ(remembered.get(), &*asker);
@@ -90,7 +90,7 @@ TEST(event, late_answer_reaches_nobody_in_place_of_who_asked) {
     EXPECT_EQ(remembered.get(), nullptr);
 }
 
-TEST(event, question_comes_back_answered_before_older_events) {
+TEST(event, a_query_is_answered_before_older_events) {
     listener a("a"), b("b");
     a.send(b, told{"waits"});
     EXPECT_EQ(a.ask(b, question{.asked = 41}).answer, 42);
@@ -113,7 +113,7 @@ TEST(event, carries_the_context_of_the_binding) {
     EXPECT_EQ(context, 0u);
 }
 
-TEST(event, packet_holds_one_and_copies_it) {
+TEST(event, packet_holds_one_event_and_copies_it) {
     packet p(told{"inside"});
     packet copy = p;
     p.held_event()->as<told>()->what = "changed";

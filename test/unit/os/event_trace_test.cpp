@@ -8,7 +8,7 @@
 
 using namespace tarv_os;
 
-TEST(event_trace, tells_what_the_event_carries) {
+TEST(event_trace, shows_the_fields_of_the_event) {
     const oid ip = oid_make(1, 3, 6, 1, 2, 1, 4);
     const struct {
         event e;

@@ -11,7 +11,8 @@ using namespace tarv_os;
 
 namespace {
 
-// The code under test: at each "go" it does what the test gives it, and shows all results so far.
+// Plays the code under test: at each "go" it makes the call set by the test, and shows all results
+// so far.
 struct code : test_object {
     std::function<std::string()> call;
     std::string results;
@@ -73,7 +74,7 @@ std::string date_set_to_5() {
 } // namespace
 
 TEST(kernel, steps_answer_its_services) {
-    the_kernel().next_guid = 0; // other tests of this process may have taken some
+    the_kernel().next_guid = 0; // earlier tests of this process may have used some
     const std::string ends_the_run;
     const struct {
         std::string (*call)();
@@ -136,7 +137,7 @@ namespace {
 
 struct timer_owner : serial {
     std::map<char, std::unique_ptr<p_timer>> timers;
-    std::map<char, std::function<void()>> then; // what a time-out leads to
+    std::map<char, std::function<void()>> then; // the action after each time-out
     std::string expired;
 
     timer_owner() : serial("owner") {}
@@ -169,7 +170,7 @@ std::string within(int ticks) {
 
 } // namespace
 
-TEST(timer, among_equals_the_one_started_last_expires_first) {
+TEST(timer, of_timers_with_the_same_expiry_the_last_started_is_first) {
     timer_owner owner;
     std::list<std::vector<std::pair<char, int>>> starts{
         {{'A', 10}, {'B', 25}, {'C', 25}, {'D', 5}}, {{'E', 18}}, {}};
@@ -188,7 +189,7 @@ TEST(timer, among_equals_the_one_started_last_expires_first) {
     EXPECT_EQ(run.error, "no timer running");
 }
 
-TEST(timer_queue, expires_like_a_sorted_list) {
+TEST(timer_queue, expires_timers_like_a_sorted_list) {
     struct timer : queued_timer {
         uint64_t expiry = 0;
         int start = 0;
@@ -232,7 +233,7 @@ TEST(timer, a_time_out_may_start_stop_and_destroy_timers) {
         if (!owner.timers.empty())
             return owner.state();
         owner.then = {
-            {'a', [&] { owner.start('a', 2); }}, // due in the same step again
+            {'a', [&] { owner.start('a', 2); }}, // due again in the same step
             {'b', [&] { owner.timers.erase('b'); }},
             {'c', [&] { owner.timers.erase('d'); }},
             {'e', [&] { owner.expired += std::to_string(owner.timers['f']->stop()); }},
@@ -247,7 +248,7 @@ TEST(timer, a_time_out_may_start_stop_and_destroy_timers) {
     expect_shown(run, "results: @0 abace5gXx@10 abace5gXxh@16");
 }
 
-TEST(timer, of_the_system_knows_its_end_in_seconds) {
+TEST(timer, a_system_timer_knows_its_end_in_seconds) {
     timer_owner owner;
     code under_test([&] {
         sys_timer timer(owner);
@@ -257,7 +258,7 @@ TEST(timer, of_the_system_knows_its_end_in_seconds) {
     expect_shown(script_run(go + kernel_step("get_uptime ret='7'")), "results: 2 9");
 }
 
-TEST(timer, steps_answer_it_without_automatic_mode) {
+TEST(timer, needs_steps_outside_automatic_mode) {
     const std::string named = go + kernel_step("p_timer ret='T'");
     const std::string expires = "<exe obj='T'><serial_timeout/></exe>";
     const std::string runs = "<chk obj='T'><running/></chk>";

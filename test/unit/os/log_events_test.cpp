@@ -10,7 +10,7 @@ TEST(log_packet, starts_with_its_source_and_the_low_bits_of_the_number) {
     EXPECT_EQ(log_event_packet_prefix("CDR", 1, packet("text")).data.str(), "CDR 1 text");
 }
 
-TEST(log_packet, leaves_out_what_does_not_fit_its_line) {
+TEST(log_packet, omits_a_part_that_does_not_fit_its_line) {
     const std::string fits(990, 'x');
     EXPECT_EQ(log_event_packet_printf("LOG0", 10, "%s%s", fits, "y").data.str(),
               "LOG0 10 " + fits + "y");

@@ -18,7 +18,7 @@ struct ticket {
     const char* holder = "";
 };
 
-// Shares the class of the tickets but needs more room.
+// Shares the memory class of the tickets, but needs more space.
 struct season_ticket {
     MEM_CLASS(season_ticket, "test_ticket")
     const char* holder = "";
@@ -34,7 +34,7 @@ struct teller : serial {
 
 } // namespace
 
-TEST(mem_class, counts_and_lists_what_is_alive) {
+TEST(mem_class, counts_and_lists_living_objects) {
     auto a = std::make_unique<ticket>(), b = std::make_unique<ticket>();
     auto c = std::make_unique<season_ticket>();
     a->holder = "first";
@@ -52,7 +52,7 @@ TEST(mem_class, counts_and_lists_what_is_alive) {
                                      static_cast<void*>(a.get()), static_cast<void*>(c.get())));
 }
 
-TEST(mem_class, no_new_serial_is_mistaken_for_the_sender_of_an_old_event) {
+TEST(mem_class, a_new_serial_is_never_taken_for_the_sender_of_an_old_event) {
     teller receiver;
     auto sender = std::make_unique<teller>();
     const auto old = reinterpret_cast<uintptr_t>(sender.get());
@@ -70,7 +70,7 @@ TEST(mem_class, no_new_serial_is_mistaken_for_the_sender_of_an_old_event) {
 TEST(mem_block, grows_by_steps_of_32) {
     uint8_t* block = mem_block_alloc_copy("abcdefghijklmnopqrstuvwxyz0123", 30);
     EXPECT_EQ(mem_block_capacity(block), 32u);
-    block = mem_block_append(block, block, 10); // its own bytes, which move on the way
+    block = mem_block_append(block, block, 10); // appends its own bytes, which move meanwhile
     EXPECT_EQ(mem_block_capacity(block), 64u);
     block = mem_block_insert(block, 1, "--", 2);
     block = mem_block_delete_range(block, 5, 25);
@@ -84,14 +84,14 @@ TEST(mem_block, grows_by_steps_of_32) {
     EXPECT_EQ(mem_block_strdup(nullptr), nullptr);
 }
 
-TEST(text, none_is_not_the_empty_text) {
+TEST(text, none_differs_from_the_empty_text) {
     const text none, empty(""), some("some");
     EXPECT_TRUE(!none && empty && none != empty && none == text(nullptr));
     EXPECT_EQ(none.view(), empty.view());
     EXPECT_TRUE(text(some) == "some" && none == static_cast<const char*>(nullptr));
 }
 
-TEST(octets, copies_part_when_one_changes) {
+TEST(octets, copies_separate_when_one_changes) {
     octets a("abcdef", 6), b = a;
     b.edit()[0] = 'x';
     b.erase(1, 2);

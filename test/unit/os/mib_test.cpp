@@ -50,7 +50,7 @@ TEST(mib, a_walk_finds_each_readable_variable_with_its_value) {
         {below(1, 0), "1.3.6.1.2.1.4.3.0 026162"},
         {below(3, 0), "1.3.6.1.2.1.4.4.0 03022b06"},
         {below(4, 0), "1.3.6.1.2.1.4.200.0 0500000000000000000000ffff0a000001"},
-        {below(200, 0), "none"}, // what follows must not be read
+        {below(200, 0), "none"}, // data after the end must not be read
         {below(9, 0), "none"},
         {below(1, 1), "none"},
         {below(2, 0), "none"},
@@ -61,7 +61,7 @@ TEST(mib, a_walk_finds_each_readable_variable_with_its_value) {
         EXPECT_EQ(shown(p.group.get_next(step.after)), step.found) << lib_string("%o", step.after);
 }
 
-TEST(mib, get_takes_only_the_full_name) {
+TEST(mib, get_needs_the_full_name) {
     published p;
     EXPECT_EQ(shown(p.group.get(below(1, 0))), "1.3.6.1.2.1.4.1.0 0600000000");
     for (const oid& name : {below(), below(1), below(1, 1), below(257, 0), below(9, 0)})
@@ -83,7 +83,7 @@ TEST(mib, refused_changes_keep_the_value) {
     EXPECT_EQ(shown(p.group.get(below(1, 0))), "1.3.6.1.2.1.4.1.0 0605000000");
 }
 
-TEST(mib, value_comes_back_from_its_packet_and_a_cut_one_does_not) {
+TEST(mib, a_value_can_be_read_from_its_packet_unless_truncated) {
     const mib_var values[] = {
         {mib_type::gauge, uint32_t{70000}},
         {mib_type::opaque, octets("a\0b", 3)},

@@ -118,7 +118,7 @@ protected:
 
 } // namespace
 
-TEST_F(modular_module, is_configured_behind_its_name_and_number) {
+TEST_F(modular_module, is_configured_by_the_words_after_its_name_and_number) {
     const char* const name_only[] = {"S0"};
     EXPECT_EQ(sample_kind.update(name_only, *module), nullptr);
     EXPECT_EQ(module->lines, "new a /b;old ;");
@@ -133,7 +133,7 @@ TEST_F(modular_module, makes_each_sub_object_once) {
     EXPECT_EQ(static_cast<admin*>(module->find_entity("admin"))->lines, "new x /y;old x;");
 }
 
-TEST_F(modular_module, passes_commands_to_whom_their_path_names) {
+TEST_F(modular_module, passes_commands_to_the_sub_object_named_by_their_path) {
     const char* const line[] = {"test_admin", "ADMIN"};
     module->cmd(line);
     const struct {
@@ -162,7 +162,7 @@ TEST_F(modular_module, passes_commands_to_whom_their_path_names) {
         EXPECT_EQ(command(c.text.c_str(), c.line_mode), c.answer) << c.text.substr(0, 40);
 }
 
-TEST_F(modular_module, lets_in_who_knows_the_password) {
+TEST_F(modular_module, accepts_logins_with_the_right_password) {
     const struct {
         const char* user;
         const char* password;
@@ -174,7 +174,7 @@ TEST_F(modular_module, lets_in_who_knows_the_password) {
         {"j\xf6rg", nullptr, nullptr},
         {"nopwd", nullptr, nullptr},
         {"nopwd", "", nullptr},
-        {"smile", "", nullptr}, // no character of the password is in Latin-1
+        {"smile", "", nullptr}, // Latin-1 has no character of this password
         {"smile", "\xf0\x9f\x98\x80", "smile"},
         {"guest", nullptr, "ANONYMOUS"},
         {"nobody", "", nullptr},
@@ -188,7 +188,7 @@ TEST_F(modular_module, lets_in_who_knows_the_password) {
     }
 }
 
-TEST_F(modular_module, opens_no_session_for_a_client_that_has_gone) {
+TEST_F(modular_module, opens_no_session_for_a_client_that_has_left) {
     std::make_unique<client>()->send(*module,
                                      module_event_login{.user = "guest", .create_session = true});
     serial_queue_run();
@@ -218,7 +218,7 @@ TEST_F(modular_module, checks_digests) {
     }
 }
 
-TEST_F(modular_module, session_answers_until_it_is_gone) {
+TEST_F(modular_module, a_session_answers_until_it_ends) {
     const context_t context = log_in("guest", nullptr).context;
     const module_event_cmd hello{.data = packet("hello"), .context = context};
     EXPECT_EQ(user.request<module_event_cmd_result>(*module, hello).data.str(), "session hello");
@@ -251,8 +251,7 @@ TEST_F(modular_module, closes_when_the_last_session_has_ended) {
     set_close_receiver(nullptr);
 }
 
-// The events as scripts write and check them.
-TEST(modular_script, logs_in_talks_and_logs_out) {
+TEST(modular_script, logs_in_sends_messages_and_logs_out) {
     EXPECT_EQ("", error_of(R"(
 <exe obj="modman">
   <start cmdline="test_sample S 3"/>

@@ -35,7 +35,7 @@ struct driver final : resource_driver, serial {
 
 } // namespace
 
-TEST(modman, names_match_exactly_but_for_a_second_start) {
+TEST(modman, names_match_exactly_except_for_a_second_start) {
     const char* const lower[] = {"test_instance", "M0"};
     const char* const upper[] = {"test_instance", "m0"};
     modman::start(lower);

@@ -46,7 +46,7 @@ struct meeting_service final : httpclient_provider {
         user.partner = client.get();
     }
     void create() { user.tell(appshare_event_create{.name = "m 1", .title = "A & B"}); }
-    // Answers the request that waits in two pieces, and gives it as "METHOD URL BODY".
+    // Answers the waiting request in two pieces, and returns it as "METHOD URL BODY".
     std::string reply(const std::string& body, int status = 200) {
         if (!session)
             return "no request";
@@ -118,7 +118,7 @@ TEST(appshare, static_meetings_share_only_their_urls) {
     EXPECT_TRUE(mem_client_count_is("static_meeting", 0));
 }
 
-TEST(appshare, a_conference_centre_makes_and_deletes_a_meeting) {
+TEST(appshare, a_conference_centre_creates_and_deletes_a_meeting) {
     meeting_service rig;
     rig.start<livemeeting_client>("http://c.example", "anna", "s\"t");
     const std::string asks_where = "GET http://c.example/xml/4.0/GetPostingURLRequest ";
@@ -149,7 +149,7 @@ TEST(appshare, a_conference_centre_makes_and_deletes_a_meeting) {
     EXPECT_TRUE(mem_client_count_is("livemeeting", 0));
 }
 
-TEST(appshare, a_meeting_service_makes_and_deletes_a_meeting) {
+TEST(appshare, a_meeting_service_creates_and_deletes_a_meeting) {
     meeting_service rig;
     rig.start<webex_client>("http://s.example", "5", "anna", "a<b", "c&d");
     const auto posts = [](const std::string& calls) {
@@ -187,7 +187,7 @@ TEST(appshare, a_meeting_service_makes_and_deletes_a_meeting) {
     EXPECT_TRUE(mem_client_count_is("webex_meeting", 0));
 }
 
-TEST(appshare, each_failure_ends_in_one_result) {
+TEST(appshare, each_failure_gives_one_result) {
     const char* const unexpected = "Unexpected response from server";
     const std::string key = service_reply({"SUCCESS"}, key_content);
     const struct {
@@ -230,13 +230,13 @@ TEST(appshare, each_failure_ends_in_one_result) {
     }
 }
 
-TEST(appshare, meetings_are_made_through_the_real_http_client) {
+TEST(appshare, meetings_are_created_through_the_real_http_client) {
     web_test::web_rig rig;
     rig.net.largest_piece = 50;
     const auto http = start_module<module_entity>("httpclient_cfg", "CLIENT", "0 PC");
     memory_peer service(rig.box);
     service.listen(81);
-    const auto serve = [&](const std::string& body, int status = 200) { // gives the request
+    const auto serve = [&](const std::string& body, int status = 200) { // returns the request
         const std::string asked = service.read();
         service.write(
             lib_string("HTTP/1.1 %i X\r\nContent-Length: %u\r\n\r\n", status, body.size()) + body);
@@ -255,7 +255,7 @@ TEST(appshare, meetings_are_made_through_the_real_http_client) {
         std::make_unique<livemeeting_client>(user, "http://192.0.2.1:81", "anna", "s3cret");
     create_at(*centre);
     EXPECT_TRUE(serve(post_elsewhere).starts_with("GET /xml/4.0/GetPostingURLRequest "));
-    EXPECT_EQ(outcome(), "HTTP 502"); // nobody listens there
+    EXPECT_EQ(outcome(), "HTTP 502"); // nothing listens there
     service.reset();
 
     memory_peer posting(rig.box);
@@ -278,7 +278,7 @@ TEST(appshare, meetings_are_made_through_the_real_http_client) {
     service.reset();
 
     create_at(*site);
-    site.reset(); // while it waits for the reply
+    site.reset(); // while the PBX waits for the reply
     centre.reset();
     service.reset();
     posting.reset();

@@ -1,4 +1,4 @@
-// An application and a display, each at the far end of a link, with both services between them.
+// An application and a display at the two ends of a link, with both link services between them.
 #include "common/os/modular.h"
 #include "common/pbx/forms/forms_soap.h"
 #include "common/pbx/forms/soap_forms.h"
@@ -10,7 +10,7 @@ using namespace tarv_os;
 
 namespace {
 
-std::string heard; // by both, message by message: "display 3: <activate_page/>"
+std::string heard; // received by both, message by message: "display 3: <activate_page/>"
 
 void hear(const char* who, const packet& message) {
     const std::string text = message.str();
@@ -61,7 +61,7 @@ protected:
         display = static_cast<far_display*>(application.find_entity("PHONE"));
     }
 
-    // The next object on the display gets this id.
+    // Sets the id of the next object on the display.
     void expect_object(const char* id) {
         kernel.moments = lib_string("<box_unique_id ret='0x%s'/><_forms_soap_page/>", id);
     }
@@ -75,7 +75,8 @@ protected:
         display->recv(message(id, body));
         return heard;
     }
-    // An application "app", its screen "scr", the page "pg" there, with a button and a key.
+    // Creates an application "app", its screen "scr", and there the page "pg" with a button and a
+    // key.
     void draw() {
         request("at", "<attach><name>phone</name></attach>");
         const struct {
@@ -103,7 +104,7 @@ protected:
 
 } // namespace
 
-TEST_F(forms_link, brings_requests_to_the_display) {
+TEST_F(forms_link, sends_requests_to_the_display) {
     const struct {
         const char* id;
         const char* request;
@@ -176,15 +177,15 @@ TEST_F(forms_link, brings_requests_to_the_display) {
     }
 }
 
-TEST_F(forms_link, shows_what_is_new_on_a_key) {
+TEST_F(forms_link, updates_only_changed_parts_of_a_key) {
     draw();
     const std::string nothing_else = "<pickup/><presence/><icon/><lamp><mode>0</mode></lamp>";
     const std::string long_text(40, 'x');
     const struct {
         std::string request;
-        std::string heard; // by the key
+        std::string heard; // received by the key
     } cases[] = {
-        {"", ""}, // as it was made
+        {"", ""}, // as created
         {"<label><show>1</show></label>",
          "<label><type>0</type><show>1</show></label><partner/>" + nothing_else},
         {"<label><show>1</show></label>", ""},
@@ -208,7 +209,7 @@ TEST_F(forms_link, shows_what_is_new_on_a_key) {
                   c.heard.empty() ? "" : "display e: <update>" + c.heard + "</update>\n");
 }
 
-TEST_F(forms_link, brings_reports_to_the_application) {
+TEST_F(forms_link, sends_reports_to_the_application) {
     draw();
     const struct {
         const char* id;
@@ -230,7 +231,7 @@ TEST_F(forms_link, brings_reports_to_the_application) {
         {"d", 4006, "<long_press>true</long_press>",
          "btn: <forms_event><event_type>4006</event_type><event_size>13</event_size>"
          "<long_press>true</long_press>"},
-        {"d", 4005, "<discard>true</discard>", // not for a button
+        {"d", 4005, "<discard>true</discard>", // not valid for a button
          "btn: <forms_event><event_type>4005</event_type><event_size>99</event_size>"
          "<discard>false</discard>"},
         {"e", 4006, "",
@@ -250,7 +251,7 @@ TEST_F(forms_link, objects_end_once) {
                              "</forms_event>";
     EXPECT_EQ(report("d", "<delete/>"), lib_string("application btn: %s\n", gone));
     EXPECT_EQ(report("d", "<delete/>"), "");
-    // What the application had on the page goes with it.
+    // The application's objects on the page are deleted with it.
     EXPECT_EQ(report("c", gone),
               lib_string("application pg: %s\ndisplay e: <destroy_control/>\n", gone));
     EXPECT_EQ(report("c", gone), "");
@@ -260,7 +261,7 @@ TEST_F(forms_link, objects_end_once) {
               lib_string("display b: <destroy_screen/>\napplication scr: %s\n", gone));
 }
 
-TEST_F(forms_link, ignores_what_is_no_message_for_it) {
+TEST_F(forms_link, ignores_messages_that_are_invalid_or_for_others) {
     draw();
     const std::string call = "<s:Body><show_app><app>app</app></show_app></s:Body></s:Envelope>";
     const std::string header = "<s:Envelope><s:Header><RelatesTo>at</RelatesTo></s:Header>";
@@ -289,7 +290,7 @@ TEST_F(forms_link, ignores_what_is_no_message_for_it) {
     EXPECT_EQ(kernel.debug, "soap_forms_fkey::recv(press) unknown method name");
 }
 
-TEST_F(forms_link, survives_either_link) {
+TEST_F(forms_link, survives_the_loss_of_either_link) {
     draw();
     constexpr const char* state = "application app: <forms_event><event_type>4000</event_type>"
                                   "<event_size>10</event_size><up>%s</up><idle>false</idle>"
@@ -312,7 +313,7 @@ TEST_F(forms_link, survives_either_link) {
                 mem_client_count_is("forms_soap_fkey", 0));
 }
 
-TEST_F(forms_link, buttons_with_symbols_can_wait) {
+TEST_F(forms_link, buttons_with_symbols_can_be_added_later) {
     struct idle_user final : forms_user {
         void forms_event(forms_object&, const forms_event_record&) override {}
     } user;
@@ -337,7 +338,7 @@ TEST_F(forms_link, buttons_with_symbols_can_wait) {
     display->destroy_app(app);
 }
 
-TEST_F(forms_link, a_display_that_stays_away_fills_no_memory) {
+TEST_F(forms_link, requests_to_an_absent_display_do_not_pile_up) {
     const char* const line[] = {"forms_phys", "KEYS"};
     application.cmd(line);
     forms2* keys = forms_lookup(application, "KEYS");
@@ -346,5 +347,5 @@ TEST_F(forms_link, a_display_that_stays_away_fills_no_memory) {
     event_recorder<> link;
     link.send(dynamic_cast<serial&>(*application.find_entity("KEYS")), ph_event_activate{});
     serial_queue_run();
-    EXPECT_EQ(link.events.size(), 2u); // with its greeting
+    EXPECT_EQ(link.events.size(), 2u); // including its greeting
 }

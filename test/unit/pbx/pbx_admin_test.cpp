@@ -30,7 +30,7 @@ protected:
         const auto& stored = user(cn).record().password;
         return stored ? pbx().secrets().decipher(*stored).value_or("(garbled)") : "(none)";
     }
-    // With a "G" for each guid, and quotes that a test can write.
+    // Replaces each guid by "G", and changes the quotes for use in test code.
     static std::string readable(std::string xml) {
         for (const char* attribute : {" guid=\"", " conf=\""})
             for (size_t at = 0; (at = xml.find(attribute, at)) != xml.npos; ++at)
@@ -148,7 +148,7 @@ TEST_F(pbx_administration, a_plain_user_changes_nothing_and_sees_no_secret) {
     EXPECT_EQ(log().heard(), "");
 }
 
-TEST_F(pbx_administration, filters_and_networks_keep_each_other) {
+TEST_F(pbx_administration, changes_of_filters_and_networks_keep_each_other) {
     set_password();
     access_lists lists{
         .with_password = {{{ip_addr::v4(192, 0, 2, 0), ip_addr::v4(255, 255, 255, 0)}}}};
@@ -172,7 +172,7 @@ TEST_F(pbx_administration, filters_and_networks_keep_each_other) {
     EXPECT_TRUE(vars.value("PBX0", "PWD").starts_with("master"));
 }
 
-TEST_F(pbx_administration, conditions_of_a_filter_change_neither_its_order_nor_lose_a_rule) {
+TEST_F(pbx_administration, conditions_of_a_filter_keep_its_order_and_all_rules) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"<dest e164='0' next='ok' bool='office'/><dest e164='00' next='nok'/>", "0049711",
          "barred barred "},
@@ -209,7 +209,7 @@ TEST_F(pbx_administration, a_message_to_an_endpoint_is_answered_by_it) {
     stack().gatekeeper.send_bound(ras_event_non_standard_info{phone.reference, octets("<done/>")});
     EXPECT_EQ(admin.replies(), "<done/>");
 
-    // Or by the PBX, when nothing will come.
+    // If no answer can come, the PBX answers.
     pbx_admin_client other(*this);
     EXPECT_EQ(admin.command("<client cn='anna'>x</client>"), "");
     EXPECT_EQ(other.command("<client cn='anna'>y</client>"), "");
@@ -227,7 +227,7 @@ TEST_F(pbx_administration, a_message_to_an_endpoint_is_answered_by_it) {
     EXPECT_EQ(ben.command("<client cn='Ben'>x</client>"), error("parameters missing"));
 }
 
-// ---- Changes from within
+// ---- Internal changes
 
 TEST_F(pbx_administration, a_bad_change_gets_its_reason_and_changes_nothing) {
     using enum admin_level;
@@ -296,7 +296,7 @@ TEST_F(pbx_administration, a_bad_change_gets_its_reason_and_changes_nothing) {
     EXPECT_STREQ(object_delete(pbx(), &limited, anna), "Invalid GUID");
 }
 
-TEST_F(pbx_administration, changes_that_overtake_the_directory_are_all_kept) {
+TEST_F(pbx_administration, changes_made_before_the_directory_answers_are_all_kept) {
     put_user("anna", "10", {"<user text='old'/>", "<gw name='dect'/>"});
     const guid anna = user("anna").record().guid;
     requester staying;
@@ -320,7 +320,7 @@ TEST_F(pbx_administration, changes_that_overtake_the_directory_are_all_kept) {
               "<gw name='dect'/></user>\r\n<user cn='new' guid='G' e164='11' text='second'/>\r\n");
 }
 
-TEST_F(pbx_administration, an_export_comes_back_whole_in_another_pbx) {
+TEST_F(pbx_administration, an_export_is_restored_completely_in_another_pbx) {
     set_password();
     admin.command("<add><filter name='f'><dest e164='0' next='nok'/></filter></add>");
     put_entry("North",
@@ -338,7 +338,7 @@ TEST_F(pbx_administration, an_export_comes_back_whole_in_another_pbx) {
     object_modify(pbx(), nullptr, {.guid = "*", .cn = "Anna", .pwd = "s3"});
     serial_queue_run();
 
-    kernel.random += 1; // for another key
+    kernel.random += 1; // gives another key
     started_pbx other("PBX1", "/mode master");
     pbx_admin_client others_admin(other);
     others_admin.command("<add><admin pwd='its own'/></add>");
@@ -350,7 +350,7 @@ TEST_F(pbx_administration, an_export_comes_back_whole_in_another_pbx) {
         EXPECT_TRUE(other.user(cn).record() == user(cn).record()) << cn;
     EXPECT_TRUE(other.pbx().store().admin() == pbx().store().admin());
 
-    // The key that came along is closed until its password is given.
+    // The imported key is locked until its password is entered.
     EXPECT_TRUE(str::contains(others_admin.command("<show><admin/></show>"), "pwd=\"nok\""));
     EXPECT_FALSE(pbx_admin_client(other, "anna", "s3").logged_in());
     EXPECT_EQ(others_admin.command("<add><admin pwd='its own'/></add>"), error("wrong password"));

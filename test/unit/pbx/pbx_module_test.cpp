@@ -1,4 +1,4 @@
-// The start, the command lines and the stop of a PBX, alone and beside others.
+// Start, command lines and stop of a PBX, alone and with others.
 #include "common/os/log_events.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/leg_table.h"
@@ -44,7 +44,7 @@ TEST(pbx_module, takes_its_role_from_the_command_line) {
     }
 }
 
-TEST(pbx_module, takes_only_such_changes_as_need_no_restart) {
+TEST(pbx_module, accepts_only_changes_that_need_no_restart) {
     const std::string same = "/mode master /gk-id pbx.example ";
     pbx_rig rig;
     const pbx_settings& settings = rig.pbx().settings();
@@ -68,7 +68,7 @@ TEST(pbx_module, takes_only_such_changes_as_need_no_restart) {
     EXPECT_EQ(rig.log().heard(), "LOG_ALARM LOG_ALARM_CLEAR");
 }
 
-TEST(pbx_module, shows_its_faults_but_no_password_in_its_form) {
+TEST(pbx_module, shows_its_errors_but_no_password_in_its_form) {
     pbx_surroundings world;
     started_pbx running("PBX0", "/start /gk-id a@b /appshare-pwd secret");
     EXPECT_EQ(running.pbx().settings().system_name, "PBX0");
@@ -85,7 +85,7 @@ TEST(pbx_module, stops_and_starts_again) {
     const fake_call_ptr call = rig.add_phone("anna", "10").dial("20");
 
     EXPECT_TRUE(reconfigure(rig, "/gk-id pbx.example"));
-    EXPECT_TRUE(reconfigure(rig, "/mode master")); // too early
+    EXPECT_TRUE(reconfigure(rig, "/mode master")); // still stopping
     serial_queue_run();
     EXPECT_EQ(rig.pbx().settings().mode, pbx_mode::off);
     EXPECT_TRUE(str::contains(rig.kernel.debug, "PBX Stopped"));
@@ -101,7 +101,7 @@ TEST(pbx_module, stops_and_starts_again) {
     EXPECT_TRUE(bob.call());
 }
 
-TEST(pbx_module, tells_kerberos_its_key_and_whom_it_copies) {
+TEST(pbx_module, gives_kerberos_its_key_and_the_addresses_to_copy_from) {
     pbx_surroundings world;
     event_recorder<> kerberos;
     started_pbx slave("PBX0", "/mode slave /slave 192.0.2.1 /alt-slave 192.0.2.2 /rep-slave on "
@@ -119,7 +119,7 @@ TEST(pbx_module, tells_kerberos_its_key_and_whom_it_copies) {
     EXPECT_EQ(kerberos.heard(), "KRB_DEREGISTER_REALM");
 }
 
-TEST(pbx_module, starts_instances_like_itself) {
+TEST(pbx_module, starts_further_instances_with_its_own_settings) {
     pbx_rig rig;
     const char* const sub_object[] = {"pbx_admin", "ADMIN", "/trace"};
     dyn_instances& instances = rig.pbx().instances();
@@ -139,7 +139,7 @@ TEST(pbx_module, starts_instances_like_itself) {
               "text=\"PBX Administration\"/></login>");
 }
 
-TEST(pbx_module, lets_users_log_in_by_their_names) {
+TEST(pbx_module, lets_users_log_in_by_name) {
     pbx_rig rig;
     rig.pbx().secrets().create("pbx-secret");
     const std::string password = hex_of_bytes(*rig.pbx().secrets().encipher("secret"));
@@ -153,7 +153,7 @@ TEST(pbx_module, lets_users_log_in_by_their_names) {
     EXPECT_FALSE(rig.pbx().module().lookup("_MOH_", true, 0).name);
 }
 
-TEST(pbx_peers, a_slave_tells_its_master_where_it_is) {
+TEST(pbx_peers, a_slave_registers_its_location_at_its_master) {
     pbx_surroundings world;
     world.vars.create("PBX1", "AUTH", -1, std::string_view("secret"));
     started_pbx master("PBX0", "/start");
@@ -189,7 +189,7 @@ TEST(pbx_peers, a_slave_tells_its_master_where_it_is) {
     EXPECT_TRUE(slave.stack().signalings.empty());
 }
 
-TEST(pbx_peers, a_standby_serves_only_while_the_active_one_is_away) {
+TEST(pbx_peers, a_standby_serves_only_while_the_active_pbx_is_down) {
     pbx_surroundings world;
     started_pbx standby("PBX0", "/mode stdby-slv /slave 192.0.2.1 /standby 192.0.2.2 /loc north");
     fake_signaling &to_master = *standby.stack().signalings.at(1),

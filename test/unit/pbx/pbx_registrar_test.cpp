@@ -1,4 +1,4 @@
-// Who may register with the PBX, and what becomes of registrations.
+// Registrations at the PBX: permission, ownership and end.
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/pbx_connector_api.h"
 #include "common/pbx/record/record_xml.h"
@@ -33,7 +33,7 @@ struct registrar_rig : pbx_rig {
         serial_queue_run();
     }
 
-    // The password that is asked for, "-" for a refusal, or the address to go to.
+    // The password that is required, "-" for a refusal, or the address to redirect to.
     std::string discover(const char* alias) {
         ras_event_discovery discovery{.context = 5, .addr = phone_addr};
         if (sig_party::from_text(alias).name)
@@ -58,14 +58,14 @@ struct registrar_rig : pbx_rig {
     }
 };
 
-TEST(pbx_registrar, knows_who_may_register) {
+TEST(pbx_registrar, decides_who_may_register) {
     registrar_rig rig;
     rig.put_user("open", "10");
     rig.put_user(
         "anna", "20",
         {rig.with_password("secret"), "<device hw='desk'/>", "<device hw='box' admin='true'/>"});
     rig.put_user("bare", "30", {"<user no-dev='true'/>"});
-    rig.put_user("foreign", "40", {"<user pwd='" + std::string(48, '7') + "'/>"}); // of another key
+    rig.put_user("foreign", "40", {"<user pwd='" + std::string(48, '7') + "'/>"}); // another key
     rig.put_user("staff", "", {"<pseudo type='config'/>"});
     rig.put_entry("_ADMIN_", {{"h323", "admin"}});
     rig.put_user("north", "7", {"<pseudo type='loc'/>"});
@@ -86,7 +86,7 @@ TEST(pbx_registrar, knows_who_may_register) {
         {"bare", "", "bare/", "bare/"},
         {"_MOH_", "pbx-secret", "-", "_MOH_/"},
         {"._standby", "pbx-secret", "-", "_STANDBY_/"},
-        {"sven", "", "sven/sven", "sven/sven"}, // his own PBX isn't there
+        {"sven", "", "sven/sven", "sven/sven"}, // the PBX of his location is down
         {"nina", "192.0.2.70", "-", "-"},
         {"foreign", "-", "-", "-"},
         {"staff", "-", "-", "-"},
@@ -108,7 +108,7 @@ TEST(pbx_registrar, knows_who_may_register) {
               (std::vector{alias_entry::of_name(u"anna"), {alias_type::e164, "20"}}));
 }
 
-TEST(pbx_registrar, keeps_to_the_access_lists) {
+TEST(pbx_registrar, obeys_the_access_lists) {
     registrar_rig rig;
     rig.add_phone("anna", "10");
     rig.gatekeeper().heard();
@@ -123,7 +123,7 @@ TEST(pbx_registrar, keeps_to_the_access_lists) {
     EXPECT_EQ(rig.admit("anna", true, ip_addr::v4(203, 0, 113, 1)), "-");
 }
 
-TEST(pbx_registrar, hands_an_unknown_phone_to_the_user_who_claims_it) {
+TEST(pbx_registrar, assigns_an_unknown_phone_to_the_user_who_claims_it) {
     registrar_rig rig("/reg-unknown");
     const pbx_phone desk = rig.register_phone("desk"), other = rig.register_phone("other");
     const auto again = [&](const char* alias, const pbx_phone& phone) {
@@ -139,7 +139,7 @@ TEST(pbx_registrar, hands_an_unknown_phone_to_the_user_who_claims_it) {
     EXPECT_EQ(again("desk", desk), desk.reference);
     EXPECT_EQ(rig.owner_of(desk.reference), "anna/Desk");
 
-    // Whatever it has once proved, it wasn't this password.
+    // The phone has proved its identity before, but not with this password.
     rig.put_user("bob", "20", {rig.with_password("secret"), "<device hw='other'/>"});
     EXPECT_EQ(again("other", other), 0u);
     EXPECT_TRUE(rig.gatekeeper().last<ras_event_registration_reject>().verify);
@@ -159,7 +159,7 @@ TEST(pbx_registrar, verifies_a_phone_each_time_its_user_is_read) {
     EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY");
 }
 
-TEST(pbx_registrar, a_new_password_of_the_pbx_puts_its_own_devices_out) {
+TEST(pbx_registrar, a_new_password_of_the_pbx_unregisters_its_own_devices) {
     registrar_rig rig;
     rig.put_user("anna", "20", {"<device hw='desk'/>", "<device hw='box' admin='true'/>"});
     rig.admit("desk", true);
@@ -169,14 +169,14 @@ TEST(pbx_registrar, a_new_password_of_the_pbx_puts_its_own_devices_out) {
 
     rig.pbx().secrets().create("renewed");
     serial_queue_run();
-    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY"); // nothing for the desk
+    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY"); // not for the desk phone
     EXPECT_EQ(
         rig.stack().admit(
             "box", {.addr = phone_addr, .verify = true, .authenticated = 1, .refreshed = box}),
         0u);
 }
 
-TEST(pbx_registrar, ends_the_registrations_of_a_device_or_user_that_is_removed) {
+TEST(pbx_registrar, ends_the_registrations_of_a_deleted_device_or_user) {
     registrar_rig rig;
     rig.put_user("anna", "10", {"<device hw='desk'/>"});
     rig.put_user("bob", "20");
@@ -193,7 +193,7 @@ TEST(pbx_registrar, ends_the_registrations_of_a_device_or_user_that_is_removed) 
 
     rig.gatekeeper().heard();
     rig.delete_entry("bob");
-    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY"); // none for "all addresses"
+    EXPECT_EQ(rig.gatekeeper().heard(), "RAS_REGISTRATION_VERIFY"); // not for "all addresses"
     EXPECT_TRUE(unregisters());
     EXPECT_EQ(rig.pbx().registrations().count(), 0u);
 }
@@ -223,7 +223,7 @@ TEST(pbx_registrar, provisions_phones) {
               "1:<phone a=\"1\"/><phone b=\"2\"/> 2:<profile id=\"1\" name=\"work\"/> ");
 }
 
-TEST(pbx_registrar, registers_elsewhere_for_a_device) {
+TEST(pbx_registrar, registers_at_another_pbx_for_a_device) {
     registrar_rig rig;
     rig.put_user("anna", "10",
                  {rig.with_password("secret"), "<grp name='sales' mode='active'/>",
@@ -241,7 +241,7 @@ TEST(pbx_registrar, registers_elsewhere_for_a_device) {
     EXPECT_EQ(in->setup().cgpn.digits(), "10");
     in->alert();
 
-    // Who calls from there isn't Anna: he sees nobody's calls, and changes nothing of hers.
+    // A caller from there isn't Anna: they see no calls of others, and can't change her settings.
     const event requests[] = {
         fty_event_dialog_info_subscribe{}, fty_event_presence_subscribe{},
         fty_event_presence_publish{.activity = presence::holiday},
@@ -260,12 +260,12 @@ TEST(pbx_registrar, registers_elsewhere_for_a_device) {
 
     rig.put_user("anna", "10");
     EXPECT_TRUE(rig.user("anna").registrations().empty());
-    EXPECT_EQ(rig.stack().signalings.size(), 2u); // until its call has ended
+    EXPECT_EQ(rig.stack().signalings.size(), 2u); // until the call has ended
     out->hang_up();
     EXPECT_EQ(rig.stack().signalings.size(), 1u);
 }
 
-TEST(pbx_registrar, makes_lines_for_devices_without_a_protocol) {
+TEST(pbx_registrar, creates_lines_for_devices_without_a_protocol) {
     struct line_owner final : pbx_sig_info {
         void recv(pbx_registration&, event& e) override { heard += e.type()->name; }
         void registration_gone() override { heard += "gone"; }

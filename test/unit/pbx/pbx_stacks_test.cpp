@@ -27,7 +27,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The PBX is the device `b`, with both stacks. So has the device `a`, for phones.
+// The PBX is the device `b`, with both stacks. The device `a` has both too, for phones.
 class pbx_stacks : public testing::Test, public h323_rig {
 protected:
     pbx_stacks() {
@@ -62,11 +62,11 @@ protected:
         start_module<module_entity>("sip", "SIP1", "0 A_TCP");
     started_pbx box{"PBX0", "/mode master /gk-id pbx.example /client-enabled", "", "B"};
     pbx_admin_client admin{box};
-    memory_peer stranger{net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66))}; // speaks SIP
+    memory_peer stranger{net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66))}; // uses SIP
     unsigned requests = 0;
 };
 
-TEST_F(pbx_stacks, a_new_password_puts_out_the_phones_that_know_the_old_one) {
+TEST_F(pbx_stacks, a_new_password_unregisters_phones_with_the_old_one) {
     put_anna("add", "pwd='old'");
     a.add_line(account(a.provider(), "anna", "old"));
     h323_line sip_phone(provider_in(*sip_of_phones),
@@ -84,7 +84,7 @@ TEST_F(pbx_stacks, a_new_password_puts_out_the_phones_that_know_the_old_one) {
     EXPECT_EQ(phones_of_anna(), 1u);
 }
 
-TEST_F(pbx_stacks, no_contact_hides_a_sip_phone_from_a_first_password) {
+TEST_F(pbx_stacks, a_first_password_unregisters_a_sip_phone_with_any_contact) {
     put_anna("add", "");
     for (const char* contact : {"192.0.2.66", "198.51.100.1", "[::1]"}) {
         register_stranger("anna", contact);
@@ -96,7 +96,7 @@ TEST_F(pbx_stacks, no_contact_hides_a_sip_phone_from_a_first_password) {
     }
 }
 
-TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_one_is_unplugged) {
+TEST_F(pbx_stacks, a_standby_takes_over_while_the_active_pbx_is_unplugged) {
     h323_box spare(net, "SPARE", ip_addr::v4(192, 0, 2, 3));
     started_pbx standby("PBX1", "/mode standby /gk-id pbx.example /standby 192.0.2.2", "", "SPARE");
     pbx_admin_client(standby).command("<add><admin pwd='master'/></add>");
@@ -210,7 +210,7 @@ TEST_F(pbx_stacks, a_client_chats_with_a_sip_phone) {
     EXPECT_EQ(box.pbx().legs().count(), 0u);
 }
 
-TEST_F(pbx_stacks, an_application_has_an_h323_phone_place_a_call) {
+TEST_F(pbx_stacks, an_application_makes_an_h323_phone_place_a_call) {
     box.put_user("anna", "10");
     h323_line& phone = a.add_line(account(a.provider(), "anna", ""));
     soap_client app(box.pbx().own_serial(), {.admin = true});
@@ -228,8 +228,8 @@ TEST_F(pbx_stacks, an_application_has_an_h323_phone_place_a_call) {
     EXPECT_EQ(asked->rerouting.digits(), "20");
 }
 
-// It has hung up when she is told.
-TEST_F(pbx_stacks, an_h323_phone_asks_to_hear_when_a_busy_user_is_free) {
+// The phone has hung up before it is notified.
+TEST_F(pbx_stacks, an_h323_phone_asks_for_notice_when_a_busy_user_is_free) {
     const auto add_phone = [&](const char* name, const char* number) -> h323_line& {
         box.put_user(name, number);
         return a.add_line(account(a.provider(), name, ""));
@@ -258,14 +258,14 @@ TEST_F(pbx_stacks, an_h323_phone_asks_to_hear_when_a_busy_user_is_free) {
     EXPECT_EQ(possible->party_b.number.digits(), "20");
 }
 
-// Two SIP endpoints at the stranger's address: Carl, and the line behind which Bob's mobile is.
+// Two SIP endpoints at the external address: Carl, and the line to Bob's mobile.
 class pbx_stacks_mobile : public pbx_stacks {
 protected:
     struct party {
         sip_peer dialog;
         unsigned port;
-        sip_sent invite;       // that it was called with
-        unsigned sends_to = 0; // by the last description that it got
+        sip_sent invite;       // the INVITE that called it
+        unsigned sends_to = 0; // from the last SDP that it received
         bool ended = false;
         std::string refers_to;
 
@@ -276,7 +276,7 @@ protected:
     };
 
     pbx_stacks_mobile() {
-        kernel.unique_id_step = 1; // where both have an offer open, the higher id chooses
+        kernel.unique_id_step = 1; // if both sides have an open offer, the higher id selects
         box.put_user("mob", "8", {"<pseudo type='mobility'/>"});
         box.put_user("bob", "20", {"<fork e164='0171' mobility='mob'/>"});
         box.put_user("line", "0", {"<user type='gw'/>"});
@@ -294,7 +294,7 @@ protected:
                      .other = "<sip:20@pbx.example>",
                      .target = "sip:20@pbx.example",
                      .contact = lib_string("<sip:%s@192.0.2.66:5060>", name),
-                     .cseq = 100 * count}, // keeps the branches apart
+                     .cseq = 100 * count}, // keeps the branches different
             6000 + 1000 * count);
     }
     void send(const std::string& message) {
@@ -312,7 +312,7 @@ protected:
         return one.sends_to == other.port && other.sends_to == one.port;
     }
 
-    // A new call adds a party and is left ringing. All else is agreed to.
+    // A new call adds a party and keeps ringing. All other requests are accepted.
     void follow(uint32_t ticks) {
         for (; ticks--; run_for(1))
             for (const auto& datagram : stranger.take_datagrams())
@@ -343,7 +343,7 @@ protected:
     std::deque<party> parties;
 };
 
-TEST_F(pbx_stacks_mobile, media_follow_it_as_it_answers_dials_toggles_and_is_called_again) {
+TEST_F(pbx_stacks_mobile, media_follow_the_mobile_through_all_its_services) {
     party& carl = add_party("carl");
     send(carl.dialog.request("INVITE", carl.sdp()));
     ASSERT_EQ(parties.size(), 2u);
@@ -377,7 +377,7 @@ TEST_F(pbx_stacks_mobile, media_follow_it_as_it_answers_dials_toggles_and_is_cal
     EXPECT_EQ(box.user("bob").calls().busy(), 0u);
 }
 
-TEST_F(pbx_stacks_mobile, it_does_not_ring_for_who_only_asks_when_he_is_free) {
+TEST_F(pbx_stacks_mobile, it_does_not_ring_for_a_request_for_call_completion) {
     box.put_user("anna", "10");
     h323_line& anna = a.add_line(account(a.provider(), "anna", ""));
     const auto coder = anna.sig().create_facility_entity(anna, 0, 0, "FTY", false);
@@ -391,7 +391,7 @@ TEST_F(pbx_stacks_mobile, it_does_not_ring_for_who_only_asks_when_he_is_free) {
     EXPECT_TRUE(parties.empty());
 }
 
-TEST_F(pbx_stacks_mobile, a_phone_places_the_call_that_a_client_orders) {
+TEST_F(pbx_stacks_mobile, a_phone_places_the_call_ordered_by_a_client) {
     pbx_client_makecall::place(*box.user("carl").registrations().first(),
                                sig_party::from_text("20"));
     follow(10);
@@ -408,7 +408,7 @@ TEST_F(pbx_stacks_mobile, a_phone_places_the_call_that_a_client_orders) {
     EXPECT_TRUE(order.ended);
 }
 
-TEST_F(pbx_stacks_mobile, a_call_that_an_application_orders_keeps_its_handle) {
+TEST_F(pbx_stacks_mobile, a_call_ordered_by_an_application_keeps_its_handle) {
     soap_client app(box.pbx().own_serial(), {.admin = true});
     app.call("Initialize", "<user>carl</user><vx1100/>");
     app.call("UserInitialize", "<session>1</session><user>carl</user>");
@@ -439,7 +439,7 @@ TEST_F(pbx_stacks_mobile, a_call_that_an_application_orders_keeps_its_handle) {
     EXPECT_TRUE(call.ended && mobile.ended);
 }
 
-TEST_F(pbx_stacks_mobile, it_hears_an_h323_party_before_the_answer) {
+TEST_F(pbx_stacks_mobile, it_gets_early_media_from_an_h323_party) {
     box.put_user("anna", "10");
     h323_line& annas_phone = a.add_line(account(a.provider(), "anna", ""));
     party& carl = add_party("carl");
@@ -462,7 +462,7 @@ TEST_F(pbx_stacks_mobile, it_hears_an_h323_party_before_the_answer) {
     EXPECT_TRUE(agreed_after(sig_event_conn{}));
 }
 
-// Anna has called Bob, who hands her on. Both have H.323 phones.
+// Anna has called Bob, who transfers her. Both have H.323 phones.
 class pbx_stacks_transfer : public pbx_stacks {
 protected:
     h323_line& add_phone(const char* name, const char* number) {
@@ -485,7 +485,7 @@ protected:
                 ->encode(fty_event_ct_initiate{.rerouting = party_number::from_text(number)}));
         bob.tell(std::move(request));
     }
-    void answer_anna(h323_line& phone) { // the media go between the two then
+    void answer_anna(h323_line& phone) { // the media then go directly between the two
         agreeing_party party{phone.accept(), 7000};
         party.call.tell(sig_event_conn{.media = app_media(channels_command::select, party.port)});
         for (int turn = 0; turn < 3; ++turn) {
@@ -502,7 +502,7 @@ protected:
                         4000};
 };
 
-TEST_F(pbx_stacks_transfer, to_a_sip_phone_joins_the_media) {
+TEST_F(pbx_stacks_transfer, to_a_sip_phone_connects_the_media) {
     box.put_user("carl", "30");
     register_stranger("carl", "192.0.2.66");
     transfer_to("30");
@@ -517,7 +517,7 @@ TEST_F(pbx_stacks_transfer, to_a_sip_phone_joins_the_media) {
     EXPECT_TRUE(box.user("bob").calls().legs().empty());
 }
 
-TEST_F(pbx_stacks_transfer, to_an_h323_phone_joins_the_media) {
+TEST_F(pbx_stacks_transfer, to_an_h323_phone_connects_the_media) {
     h323_line& carls_phone = add_phone("carl", "30");
     transfer_to("30");
     answer_anna(carls_phone);

@@ -1,4 +1,4 @@
-// Users as the directory has them, and the numbers by which they are reached.
+// Users as stored in the directory, and the numbers that reach them.
 #include "common/pbx/directory/user_store.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/pbx_bool.h"
@@ -16,7 +16,7 @@ using namespace tarv_os;
 
 namespace {
 
-// root: 0 trunk, 012 fax, 20 anna, 7 north (back by 9)
+// root: 0 trunk, 012 fax, 20 anna, 7 north (9 leads back)
 // north: 20 nina, 205 nora, 3 lab (no way back)     lab: 20 leo     the local location: 40 lisa
 struct numbering_rig : pbx_rig {
     numbering_rig() {
@@ -82,7 +82,7 @@ TEST(pbx_number_plan, finds_objects) {
         EXPECT_EQ(rig.reached(by, dialled), reached) << by << " dials " << dialled;
 }
 
-TEST(pbx_number_plan, says_what_to_dial) {
+TEST(pbx_number_plan, finds_the_digits_to_dial_for_a_user) {
     numbering_rig rig;
     number_plan& numbers = rig.pbx().numbers();
     const struct {
@@ -105,7 +105,7 @@ TEST(pbx_number_plan, says_what_to_dial) {
     EXPECT_EQ(in_order, "anna lisa north nina nora lab leo ");
 }
 
-TEST(pbx_number_plan, survives_nodes_that_hang_in_each_other) {
+TEST(pbx_number_plan, survives_nodes_that_contain_each_other) {
     numbering_rig rig;
     rig.put("north", "7", "lab", "<pseudo type='loc' esc='3'/>");
     EXPECT_EQ(rig.reached("nina", "3720"), "nina");
@@ -113,7 +113,7 @@ TEST(pbx_number_plan, survives_nodes_that_hang_in_each_other) {
     EXPECT_EQ(rig.pbx().numbers().from_root(rig.user("leo")).digits(), "20");
 }
 
-TEST(pbx_number_plan, and_filters_give_calls_their_causes) {
+TEST(pbx_number_plan, and_filters_set_the_causes_of_calls) {
     struct night_switch final : pbx_bool_api {
         bool value() const override { return on; }
         bool_reason reason() const override { return bool_reason::manual; }
@@ -149,7 +149,7 @@ TEST(pbx_number_plan, and_filters_give_calls_their_causes) {
     }
 }
 
-TEST(pbx_location_type, turns_options_into_its_element) {
+TEST(pbx_location_type, builds_its_element_from_options) {
     const char* const options[] = {"/no-resp.h323",    "%64esk", "/esc",      "1234567890",
                                    "/incomplete.e164", "4",      "/dialtone", "/prefix-ntl",
                                    "/prefix-intl",     "00"};
@@ -191,7 +191,7 @@ struct user_news final : pbx_user_info,
     std::string notes;
 };
 
-TEST(pbx_users, leave_to_the_first_what_two_have_until_he_gives_it_up) {
+TEST(pbx_users, a_shared_number_or_name_belongs_to_the_first_user_until_released) {
     pbx_rig rig("/gk-domain");
     const user_table& users = rig.pbx().users();
     rig.put_entry(
@@ -210,7 +210,7 @@ TEST(pbx_users, leave_to_the_first_what_two_have_until_he_gives_it_up) {
     EXPECT_EQ(rig.user("third").identity().fault(), "duplicate number(10)");
     EXPECT_EQ(rig.user("fourth").identity().fault(), "");
 
-    rig.delete_entry("second"); // takes nothing along that wasn't his
+    rig.delete_entry("second"); // removes only what belonged to this user
     EXPECT_EQ(users.find_user_by_device("desk"), &rig.user("first"));
     EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), &rig.user("first"));
     rig.put_entry("zoe", {{"h323", "ANNA"}, {"hw-id", "desk"}, {"email", "boss"}});
@@ -225,7 +225,7 @@ TEST(pbx_users, leave_to_the_first_what_two_have_until_he_gives_it_up) {
     EXPECT_EQ(users.find_user_by_email("boss"), heiress);
     EXPECT_EQ(zoe.heard(), "config");
 
-    // Two exchange their numbers, one after the other.
+    // Two users swap their numbers, one after the other.
     rig.put_user("dora", "20");
     rig.put_entry("third", {{"e164", "20"}});
     EXPECT_EQ(rig.pbx().numbers().find_user_by_number("10"), nullptr);
@@ -234,7 +234,7 @@ TEST(pbx_users, leave_to_the_first_what_two_have_until_he_gives_it_up) {
     EXPECT_EQ(rig.pbx().numbers().find_user_by_number("20"), third);
 }
 
-TEST(pbx_users, see_the_calls_of_the_groups_in_which_they_are_active) {
+TEST(pbx_users, see_the_calls_of_groups_in_which_they_are_active) {
     const std::string active = "<grp name='sales' mode='active'/>", passive = "<grp name='sales'/>";
     pbx_rig rig;
     rig.put_user("anna", "10", {active});
@@ -262,7 +262,7 @@ TEST(pbx_users, see_the_calls_of_the_groups_in_which_they_are_active) {
     EXPECT_EQ(anna.heard(), "-anna");
 }
 
-TEST(pbx_users, see_the_calls_of_2048_others_at_most) {
+TEST(pbx_users, see_the_calls_of_at_most_2048_others) {
     pbx_rig rig;
     rig.put_user("anna", "10", {"<grp name='all' mode='active'/>"});
     for (int i = 0; i <= 2048; ++i)
@@ -292,14 +292,14 @@ TEST(pbx_users, follow_their_templates) {
     EXPECT_EQ(anna.heard(), "config config config");
 }
 
-TEST(pbx_users, lose_no_change_that_overlaps_another) {
+TEST(pbx_users, lose_no_overlapping_changes) {
     pbx_rig rig;
     rig.put_user("anna", "10");
     pbx_user& user = rig.user("anna");
     user_news anna;
     user.profiles().add_info(anna);
 
-    user_record renamed = user.record(); // an administrator's change is under way
+    user_record renamed = user.record(); // an administrator's change is pending
     renamed.cn = "Anna B.";
     ldap_mods mods = renamed.write(&user.record());
     mods.push_back({ldap_mod_op::replace, "guid", {renamed.guid.begin(), renamed.guid.end()}});
@@ -329,7 +329,7 @@ TEST(pbx_users, lose_no_change_that_overlaps_another) {
     EXPECT_EQ(rig.pbx().users().find_user_by_cn("anna"), nullptr);
 }
 
-TEST(pbx_users, stay_deleted_whatever_they_change_meanwhile) {
+TEST(pbx_users, stay_deleted_despite_later_changes) {
     pbx_rig rig;
     rig.put_user("anna", "10");
     rig.pbx().store().write({.request = ldap_event_delete{.dn = ldap_dn_of("anna")}, .cn = "anna"});
@@ -338,7 +338,7 @@ TEST(pbx_users, stay_deleted_whatever_they_change_meanwhile) {
     EXPECT_EQ(rig.pbx().users().find_user_by_cn("anna"), nullptr);
 }
 
-TEST(pbx_users, forget_places_that_no_registration_keeps) {
+TEST(pbx_users, forget_locations_without_a_registration) {
     pbx_rig rig;
     rig.add_phone("north", "7", {"<pseudo type='loc'/>"});
     rig.put_entry("anna", {{"rep", "north"}, {"rep", "south"}, {"phys", "west"}});

@@ -1,4 +1,4 @@
-// Presence, calls and chats of others, for phones and for applications in the box.
+// Monitoring of others' presence, calls and chats, by phones and by applications on the device.
 #include "common/pbx/legs/facility_list.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/users/user_calls.h"
@@ -30,11 +30,11 @@ fake_call_ptr watch_dialogs(const pbx_phone& phone, const char* target) {
     return ask_for(phone, target, facility_list(fty_event_dialog_info_subscribe{}));
 }
 
-int rights_in(const fake_call_ptr& subscription) { // -1: it was refused
+int rights_in(const fake_call_ptr& subscription) { // -1: the subscription was refused
     return subscription->is_over() ? -1 : subscription->last<fty_event_monitor_allow>().flags;
 }
 
-// An application, which notes all that it is told.
+// An application that records all notifications.
 struct watching_app final : pbx_presence_info,
                             pbx_dialog_info,
                             pbx_im_session_info,
@@ -79,8 +79,8 @@ struct watching_app final : pbx_presence_info,
     }
 
     std::string notes;
-    bool wish = true;      // to hear of calls
-    std::string last_word; // after which it drops its monitor
+    bool wish = true;      // wants notifications of calls
+    std::string last_word; // after this note it drops its monitor
     monitor_handle monitor;
     pbx_connector_api* leg = nullptr;
     pbx_im_session* session = nullptr;
@@ -133,7 +133,7 @@ TEST(pbx_watching, needs_rights) {
             << watcher << " watches " << target;
 }
 
-TEST(pbx_watching, shows_presence_as_far_as_the_rights_go) {
+TEST(pbx_watching, shows_presence_within_the_rights) {
     pbx_rig rig;
     rig.add_phone("anna", "10");
     watching_app app, bobs_app;
@@ -184,7 +184,7 @@ TEST(pbx_watching, shows_a_conference_as_open_without_a_phone) {
     EXPECT_EQ(app.heard(), "up(51,8) |");
 }
 
-TEST(pbx_watching, shows_a_call_once_however_many_phones_ring) {
+TEST(pbx_watching, shows_a_call_once_even_if_several_phones_ring) {
     pbx_rig rig;
     const pbx_phone anna = rig.add_phone("anna", "10"), carl = rig.add_phone("carl", "30");
     const pbx_phone desk = rig.add_phone("bob", "20", {all_for_anna}),
@@ -247,7 +247,7 @@ TEST(pbx_watching, shows_a_group_to_its_active_members) {
     EXPECT_TRUE(lamp->closed());
 }
 
-TEST(pbx_watching, shows_a_group_while_that_is_wished) {
+TEST(pbx_watching, shows_a_group_while_it_is_wanted) {
     pbx_rig rig;
     const pbx_phone anna = rig.add_phone("anna", "10", {"<grp name='sales' mode='active'/>"}),
                     bob = rig.add_phone("bob", "20", {"<grp name='sales'/>"});
@@ -298,7 +298,7 @@ TEST(pbx_watching, asks_the_pbx_that_serves_the_target) {
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
-TEST(pbx_watching, follows_a_user_himself_to_another_pbx) {
+TEST(pbx_watching, follows_the_users_own_presence_to_another_pbx) {
     pbx_rig rig;
     rig.put_user("anna", "10");
     const pbx_phone north = rig.add_phone("north", "7", {"<pseudo type='loc'/>"});
@@ -308,7 +308,7 @@ TEST(pbx_watching, follows_a_user_himself_to_another_pbx) {
     EXPECT_TRUE(north.call());
 }
 
-TEST(pbx_watching, lends_no_phone_its_word_at_another_pbx) {
+TEST(pbx_watching, does_not_pass_on_forged_pbx_rights_to_another_pbx) {
     pbx_rig rig;
     const pbx_phone anna = rig.add_phone("anna", "10");
     const pbx_phone north = rig.add_phone("north", "7", {"<pseudo type='loc'/>"});
@@ -323,7 +323,7 @@ TEST(pbx_watching, lends_no_phone_its_word_at_another_pbx) {
     EXPECT_EQ(there->heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_FACILITY");
 }
 
-TEST(pbx_chats, go_to_the_application_that_accepts) {
+TEST(pbx_chats, go_to_the_application_that_accepts_them) {
     pbx_rig rig;
     rig.put_user("anna", "10");
     const pbx_phone bobs_phone = rig.add_phone("bob", "20");
@@ -345,7 +345,7 @@ TEST(pbx_chats, go_to_the_application_that_accepts) {
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
-TEST(pbx_chats, reach_phones_and_come_from_them) {
+TEST(pbx_chats, reach_phones_and_come_from_phones) {
     pbx_rig rig;
     rig.put_user("anna", "10");
     const pbx_phone bob = rig.add_phone("bob", "20");

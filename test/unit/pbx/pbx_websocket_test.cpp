@@ -1,4 +1,4 @@
-// Browsers that are phones of a PBX's users, and programs that manage their phones.
+// Browsers used as phones by the PBX's users, and programs that manage their phones.
 #include "common/lib/crypto/digest_auth.h"
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/legs/leg_table.h"
@@ -20,7 +20,7 @@ namespace {
 
 #define EXPECT_HAS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)
 
-// Each user's browser is his device "web"; Anna's password is "anna's".
+// Each user's browser is the device "web". Anna's password is "anna's".
 class pbx_websockets : public testing::Test, public pbx_rig {
 protected:
     pbx_websockets() {
@@ -68,7 +68,7 @@ TEST_F(pbx_websockets, both_sides_prove_that_they_know_the_password) {
         EXPECT_EQ(client.say(ignored), "");
 }
 
-TEST_F(pbx_websockets, few_strangers_stay) {
+TEST_F(pbx_websockets, limits_unauthenticated_connections) {
     browser anna(*this), silent(*this);
     anna.log_in("anna", "anna's");
     std::list<browser> others;
@@ -79,7 +79,7 @@ TEST_F(pbx_websockets, few_strangers_stay) {
     EXPECT_EQ(anna.heard(), "");
 }
 
-TEST_F(pbx_websockets, users_of_another_pbx_are_sent_there) {
+TEST_F(pbx_websockets, users_of_another_pbx_are_redirected_to_it) {
     put_user("north", "7", {"<pseudo type='loc'/>"});
     put_entry("nina", {{"h323", "nina"}, {"loc", "north"}, {"pbx", with_password("nina's")}});
     const struct {
@@ -122,7 +122,7 @@ TEST_F(pbx_websockets, two_browsers_call_each_other) {
               R"({"messageType":"CreateSigResult","id":1})");
     bob.say(R"({"messageType":"CreateSig"})");
 
-    // An application has her call Bob.
+    // An application makes her call Bob.
     soap_client app(pbx().own_serial(), {.admin = true});
     app.call("Initialize", "<user>anna</user><vx1100/>");
     app.call("UserInitialize", "<session>1</session><user>anna</user>");
@@ -144,7 +144,7 @@ TEST_F(pbx_websockets, two_browsers_call_each_other) {
     EXPECT_EQ(pbx().legs().count(), 0u);
 }
 
-TEST_F(pbx_websockets, browsers_learn_where_to_ask_for_their_address) {
+TEST_F(pbx_websockets, browsers_get_the_address_of_a_stun_server) {
     const std::pair<const char*, const char*> cases[] = {
         {"", "{}"},
         {",192.0.2.2", "{}"},
@@ -164,7 +164,7 @@ TEST_F(pbx_websockets, browsers_learn_where_to_ask_for_their_address) {
     }
 }
 
-TEST_F(pbx_websockets, presence_shows_what_its_rights_allow) {
+TEST_F(pbx_websockets, presence_is_shown_within_its_rights) {
     add_user("carl", "201");
     user("bob").presence().set_presence(
         {.contact = "tel:", .activity = presence::meeting, .note = "secret"});

@@ -17,8 +17,8 @@
 namespace tarv_os {
 namespace {
 
-// A master and the place of a slave that speak LDAP and H.323 with each other. Their directories
-// share the store of this process, so the master's instance has the name of a dynamic one.
+// A master and a location with a slave, connected by LDAP and H.323. Their directories share the
+// store of this process, so the master's instance has the name of a dynamic one.
 struct two_boxes {
     explicit two_boxes(std::initializer_list<const char*> users) {
         master.pbx().interfaces().add(master.stack());
@@ -40,7 +40,7 @@ struct two_boxes {
 constexpr const char* southern_pbx =
     "<user cn='South' h323='south' loc='north'><pseudo type='loc'/></user>";
 
-// The slave's directory has only its own users.
+// The slave's directory contains only its own users.
 struct two_offices : two_boxes {
     explicit two_offices(std::initializer_list<const char*> users) : two_boxes(users) {
         slave.pbx().interfaces().add(slave.stack());
@@ -84,7 +84,7 @@ struct watcher final : pbx_dialog_info, pbx_presence_info {
 
 } // namespace
 
-TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
+TEST(two_pbxs, the_slave_copies_its_master_and_calls_connect_them) {
     two_boxes rig{
         southern_pbx,
         "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
@@ -98,7 +98,7 @@ TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
                       "SOUTH_TCP", "SOUTH");
     slave.pbx().interfaces().add(slave.stack());
     const auto status = [&] { return rig.around.vars.value("PBX0-DIR", "STATUS"); };
-    rig.around.kernel.random += 1; // its first key is another than the master's
+    rig.around.kernel.random += 1; // its first key differs from the master's
     pbx_admin_client(slave).command("<add><admin pwd='wrong'/></add>");
     EXPECT_EQ(status(), "Down");
     pbx_admin_client(slave).command("<add><admin pwd='shared'/></add>");
@@ -131,8 +131,8 @@ TEST(two_pbxs, the_slave_copies_its_master_and_a_call_crosses) {
     }
 }
 
-// Anna hands Ben on to Cleo, and he gives her to Dora.
-TEST(two_pbxs, a_transfer_at_one_is_known_at_the_other) {
+// Anna transfers Ben to Cleo, and he transfers her to Dora.
+TEST(two_pbxs, a_transfer_at_one_pbx_is_reported_to_the_other) {
     four_phones rig;
     const auto transfer = [](fake_call& call, const char* to) {
         call.say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text(to)});
@@ -152,8 +152,8 @@ static void join(fake_call& held, fake_call& active) {
     run_for(ticks_per_second);
 }
 
-// Anna hands Cleo on to Ben while he rings, and he sends her on to Dora.
-TEST(two_pbxs, who_is_reached_later_is_told_of_the_new_caller) {
+// Anna transfers Cleo to Ben while he rings, and he transfers her to Dora.
+TEST(two_pbxs, a_party_that_answers_later_is_told_the_new_caller) {
     four_phones rig;
     rig.cleo.dial("10");
     const fake_call_ptr held = rig.anna.call();
@@ -167,7 +167,7 @@ TEST(two_pbxs, who_is_reached_later_is_told_of_the_new_caller) {
 }
 
 // Ben forwards to Anna, who calls him.
-TEST(two_pbxs, who_has_reached_himself_by_the_other_joins_nobody) {
+TEST(two_pbxs, a_caller_reached_by_their_own_call_cannot_connect_it) {
     four_phones rig;
     rig.slave.put_user("ben", "20", {"<cd type='cfu'><ep e164='10'/></cd>"});
     const fake_call_ptr out = rig.anna.dial("20"), in = rig.anna.call();
@@ -179,8 +179,8 @@ TEST(two_pbxs, who_has_reached_himself_by_the_other_joins_nobody) {
     EXPECT_TRUE(out->is_over());
 }
 
-// Anna and Ben have two calls with each other, and each joins his own.
-TEST(two_pbxs, a_call_that_both_have_left_ends) {
+// Anna and Ben have two calls with each other, and each connects their own ends.
+TEST(two_pbxs, a_call_that_both_parties_have_left_ends) {
     four_phones rig;
     const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
     in->answer();
@@ -191,12 +191,12 @@ TEST(two_pbxs, a_call_that_both_have_left_ends) {
     EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
 }
 
-// All in it would hear the music of the PBX whose client holds one of them.
-TEST(two_pbxs, a_conference_at_the_other_hears_no_music_on_hold) {
+// Otherwise one PBX would play its music to all participants.
+TEST(two_pbxs, a_conference_at_the_other_pbx_gets_no_music_on_hold) {
     four_phones rig;
     rig.command("<add><user cn='Rooms' h323='rooms' e164='5' node='root' loc='south'>"
                 "<pseudo type='conference'/></user></add>");
-    const pbx_phone rooms = rig.slave.add_phone("rooms", "5"); // plays its part
+    const pbx_phone rooms = rig.slave.add_phone("rooms", "5"); // plays the conference object
     for (const auto& [phone, number, hears] :
          {std::tuple(&rig.ben, "20", true), {&rooms, "5", false}}) {
         const fake_call_ptr out = rig.anna.dial(number);
@@ -206,8 +206,8 @@ TEST(two_pbxs, a_conference_at_the_other_hears_no_music_on_hold) {
     }
 }
 
-// As within one PBX. Else both play music, and nobody hears it.
-TEST(two_pbxs, who_is_parked_at_one_parks_nobody_at_the_other) {
+// As within one PBX. Otherwise both play music, and no one hears it.
+TEST(two_pbxs, a_party_parked_at_one_pbx_cannot_park_at_the_other) {
     four_phones rig;
     const fake_call_ptr out = rig.anna.dial("20"), in = rig.ben.call();
     in->answer();
@@ -218,14 +218,14 @@ TEST(two_pbxs, who_is_parked_at_one_parks_nobody_at_the_other) {
     out->say_facility(fty_event_cp_park{});
     run_for(ticks_per_second);
     EXPECT_NE(bens_error(), 0);
-    EXPECT_FALSE(str::contains(in->heard(), "FTY_CP_PARK_NOTIFY")); // nor do phones of one PBX
+    EXPECT_FALSE(str::contains(in->heard(), "FTY_CP_PARK_NOTIFY")); // as within one PBX
     ASSERT_TRUE(pick_up(rig.master.user("Anna"), {}));
     rig.anna.call()->answer();
     run_for(ticks_per_second);
     EXPECT_EQ(bens_error(), 0);
 }
 
-TEST(two_pbxs, the_one_between_them_passes_on_who_is_parked) {
+TEST(two_pbxs, a_pbx_between_them_passes_on_the_notice_of_parking) {
     pbx_rig rig;
     constexpr const char* location = "<pseudo type='loc'/>";
     const pbx_phone north = rig.add_phone("north", "7", {location}),
@@ -242,7 +242,7 @@ TEST(two_pbxs, the_one_between_them_passes_on_who_is_parked) {
     }
 }
 
-TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {
+TEST(two_pbxs, a_slave_asks_its_master_about_unknown_users) {
     two_offices rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>",
                     "<user cn='Cleo' h323='cleo' e164='30' node='root' loc='south'/>"};
     ASSERT_EQ(rig.master.user("South").registrations().count(), 1u);
@@ -265,7 +265,7 @@ TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {
         in->hang_up();
     }
 
-    // The master doesn't know her either, or it knows that she should be here.
+    // The master doesn't know her either, or has her at this location.
     const fake_call_ptr nobody = ben.dial("77"), lost = ben.dial("30");
     run_for(ticks_per_second);
     EXPECT_EQ(nobody->cause(), cause_unallocated_number);
@@ -273,7 +273,7 @@ TEST(two_pbxs, a_slave_asks_its_master_for_whom_it_does_not_know) {
     EXPECT_EQ(rig.master.pbx().legs().count() + rig.slave.pbx().legs().count(), 0u);
 }
 
-TEST(two_pbxs, a_user_of_the_slave_watches_one_of_the_master) {
+TEST(two_pbxs, a_user_of_the_slave_monitors_a_user_of_the_master) {
     two_offices rig{
         southern_pbx,
         "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'>"
@@ -290,14 +290,14 @@ TEST(two_pbxs, a_user_of_the_slave_watches_one_of_the_master) {
     EXPECT_EQ(presence.heard(), "10:63 0, ");
     const fake_call_ptr out = anna.dial("20");
     EXPECT_EQ(calls.heard(), ">20 ");
-    EXPECT_EQ(presence.heard(), "12, "); // on the phone
+    EXPECT_EQ(presence.heard(), "12, "); // 12: on the phone
     out->hang_up();
     EXPECT_EQ(calls.heard(), "- ");
     EXPECT_EQ(presence.heard(), "0, ");
 }
 
-// Without the other PBX each serves all users.
-TEST(two_pbxs, who_is_watched_is_found_at_his_pbx_again_after_an_outage) {
+// During the outage each PBX serves all users.
+TEST(two_pbxs, monitored_users_are_found_at_their_own_pbx_after_an_outage) {
     two_boxes rig{southern_pbx,
                   "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'>"
                   "<allow name='ben' dialog='true' ids='true'/></user>",
@@ -331,7 +331,7 @@ TEST(two_pbxs, who_is_watched_is_found_at_his_pbx_again_after_an_outage) {
     out->hang_up();
 }
 
-TEST(two_pbxs, clients_of_both_chat) {
+TEST(two_pbxs, clients_of_both_pbxs_chat) {
     two_boxes rig{
         southern_pbx,
         "<user cn='Anna' h323='anna' e164='10' pwd='secret-anna' node='root' loc='north'/>",
@@ -368,7 +368,7 @@ TEST(two_pbxs, clients_of_both_chat) {
     EXPECT_EQ(rig.master.pbx().legs().count() + slave.pbx().legs().count(), 0u);
 }
 
-// Its own directory has only its own users.
+// The slave's directory contains only its own users.
 TEST(two_pbxs, a_client_of_the_slave_searches_the_directory_of_the_master) {
     two_boxes rig{southern_pbx, "<user cn='Anna' h323='anna' e164='10' node='root' loc='north'/>"};
     started_pbx slave("PBX0",

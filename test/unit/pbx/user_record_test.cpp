@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Every field, and values that the PBX doesn't know, in the form and order in which it writes.
+// Every field, and values unknown to the PBX, in the format and order that the PBX writes.
 static const std::vector<ldap_attribute> full_user{
     {"dn", "Anna <Berg>"},
     {"h323", "anna"},
@@ -56,7 +56,7 @@ static std::vector<ldap_attribute> attributes_of(const ldap_mods& mods) {
     return attributes;
 }
 
-TEST(user_records, go_through_the_directory_byte_for_byte_then_are_renamed_and_emptied) {
+TEST(user_records, pass_through_the_directory_unchanged_and_can_be_renamed_and_cleared) {
     no_script script;
     started_directory directory("LDAPDIR0");
     directory_user pbx(directory, "PBX0");
@@ -109,7 +109,7 @@ TEST(user_records, inherit_from_the_last_template_first_and_two_levels_deep) {
     EXPECT_TRUE((user.settings == user_settings{.filter = "", .dnd = false}));
 }
 
-TEST(user_records, diversions_know_their_callers) {
+TEST(user_records, diversions_apply_to_their_callers) {
     const std::tuple<const char*, const char*, bool, bool> cases[] = {
         {"", "12", false, true},
         {"<src type='do'><ep e164='1'/></src>", "12", false, true},
@@ -128,7 +128,7 @@ TEST(user_records, diversions_know_their_callers) {
     }
 }
 
-TEST(number_filters, judge_numbers) {
+TEST(number_filters, check_numbers) {
     const stored_xml xml(R"(<all>
         <filter name="inland">
             <dest e164="0" next="nok"/><dest e164="00" next="ok"/>
@@ -159,7 +159,7 @@ TEST(number_filters, judge_numbers) {
         EXPECT_EQ(filters.allows(filter, party_number::from_text(number)), allowed)
             << filter << ' ' << number;
 
-    // What is written reads as the same again.
+    // Written filters must read as the same again.
     const std::vector<filter_record> ordered = filters.records();
     EXPECT_EQ(ordered.back().name, "undefined");
     filters.define(

@@ -1,5 +1,5 @@
-// Calls of a user whose browser is his phone. All that it and an application ask goes through the
-// web server; the other party has a SIP phone.
+// Calls of a user whose phone is a browser. The browser and an application use the web server; the
+// other party has a SIP phone.
 #include "common/pbx/admin/pbx_secrets.h"
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/registrar/voip_interfaces.h"
@@ -98,7 +98,7 @@ struct web_phone {
     std::optional<pbx_client_app> client;
 };
 
-// Anna calls Bob's phone, and an application watches her.
+// Anna calls Bob's phone, and an application monitors her.
 struct web_call : web_phone {
     explicit web_call(web_office& rig, bool answered = true)
         : web_phone(rig), app(rig.apps_pc, {.user = "app", .password = "secret-app"}),
@@ -112,7 +112,7 @@ struct web_call : web_phone {
             "<update-call id='0' state='connected' number='20' name='bob'/>"));
     }
 
-    // What the application has been told since the last call: the steps of calls.
+    // The steps of calls reported to the application since the last call.
     std::string seen() {
         std::string all;
         for (std::string answer; !(answer = app.answers()).empty(); poll()) {
@@ -172,7 +172,7 @@ TEST(web_calls, are_cleared_by_an_application) {
     call.phone.close();
 }
 
-TEST(web_calls, end_with_their_users_but_go_on_when_these_change) {
+TEST(web_calls, end_with_their_users_but_survive_changes_of_them) {
     web_office rig;
     for (const auto& [victim, answered] :
          {std::pair("anna", true), {"anna", false}, {"bob", true}, {"bob", false}}) {
@@ -243,7 +243,7 @@ TEST(web_calls, ring_in_a_browser) {
     }
 }
 
-TEST(web_pages, do_not_open_to_who_needs_no_login_for_a_websocket) {
+TEST(web_pages, need_a_login_even_if_websockets_do_not) {
     web_office rig;
     memory_host& pc = rig.net.add_host("PC3", ip_addr::v4(192, 0, 2, 66));
     const httpfile page("page.htm", httpfile_type::static_file, 0, "inside");

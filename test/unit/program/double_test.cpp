@@ -18,7 +18,7 @@ I& service(const char* instance_name) {
     return *modman::find_interface<I>(instance_name);
 }
 
-// The code under test: keeps notes wherever it can.
+// Plays the code under test: stores notes in every possible place.
 class notebook final : public tested_module {
 public:
     using tested_module::tested_module;
@@ -55,7 +55,7 @@ private:
              file_event_open{.name = "notes.txt", .flags = file_flag::write | file_flag::create});
     }
 
-    void collect() { // all records into one
+    void collect() { // copies all records into one
         flash_owner* owner = service<flash>("FLASH").create_owner(*this, 0, "NOTES", false);
         packet all;
         while (packet record = owner->enum_record())
@@ -107,7 +107,7 @@ std::string tell_notebook(const std::string& what) {
 
 } // namespace
 
-TEST(file_double, makes_files_that_the_script_answers_for) {
+TEST(file_double, creates_files_that_the_script_answers_for) {
     const std::string steps = start("test_file_provider FILES") + tell_notebook("write milk");
     EXPECT_EQ("", error_of(steps + R"(
         <chk obj="FILES"><create_file ret="notes"/></chk>
@@ -134,7 +134,7 @@ TEST(file_double, uses_the_directories_of_a_real_file_system) {
         <chk obj="dir"><deleted/></chk>)"));
 }
 
-TEST(flash_double, supplies_records_as_long_as_there_are_steps) {
+TEST(flash_double, supplies_records_while_there_are_steps) {
     EXPECT_EQ("", error_of(start("test_flashman FLASH") + tell_notebook("collect") + R"(
         <chk obj="FLASH"><create_owner ret="owner"/></chk>
         <chk obj="owner"><enum_record type="hex">01 02 03</enum_record></chk>
@@ -159,14 +159,14 @@ TEST(flash_event, has_a_record_of_bytes) {
     EXPECT_EQ(differs(packet::empty_packet(), ""), "");
 }
 
-TEST(vars_double, answers_reads_and_checks_what_the_script_expects) {
+TEST(vars_double, answers_reads_and_checks_writes) {
     const std::string steps = tell_notebook("count");
     EXPECT_EQ("", error_of(steps + R"(
         <chk obj="test_vars"><read mod="NOTES" name="COUNT" index="-1" ret-name="COUNT">41</read></chk>
         <chk obj="test_vars"><create mod="NOTES" name="COUNT" index="-1" type="hex">3432</create></chk>)"));
 }
 
-TEST(command_double, makes_bound_command_streams) {
+TEST(command_double, creates_bound_command_streams) {
     EXPECT_EQ("", error_of(start("test_command CMD0") + tell_notebook("ask") + R"(
         <chk obj="CMD0"><create_cmd ret="cmd"/></chk>
         <chk obj="cmd"><ev><cmd_close/></ev></chk>
@@ -174,7 +174,7 @@ TEST(command_double, makes_bound_command_streams) {
         <exe obj="CMD0"><ev dst="cmd"><cmd_close/></ev></exe>)"));
 }
 
-TEST(doubles, show_what_a_wrong_script_should_say) {
+TEST(doubles, show_how_to_correct_a_wrong_script) {
     const std::string files = start("test_file_provider FILES") + tell_notebook("write milk");
     const std::string flash = start("test_flashman FLASH") + tell_notebook("collect") +
                               "<chk obj='FLASH'><create_owner ret='owner'/></chk>";

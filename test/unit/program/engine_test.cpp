@@ -22,7 +22,7 @@ const script_form letter_form("test_letter", [](letter& e, script_fields& f) {
     f("data", e.data);
 });
 
-// Writes down what scripts tell it, and goes on as the test says.
+// Records what scripts send to it, and then runs the test's function.
 struct listener : test_object {
     std::string heard;
     std::function<void(const script_element&)> then;
@@ -55,7 +55,7 @@ protected:
         std::ofstream(folder + name) << content;
         return folder + name;
     }
-    // What A hears from the script.
+    // Returns what A received from the script.
     std::string run(std::string_view script) {
         test_engine runner(report_file.c_str());
         listener a("A");
@@ -64,7 +64,6 @@ protected:
         return a.heard;
     }
     std::string report() const { return content_of_file(report_file); }
-    // The error that ends the run of the script.
     std::string error_of(std::string_view script) {
         EXPECT_EXIT(run(script), ExitedWithCode(1), "");
         return cause();
@@ -79,7 +78,7 @@ protected:
 
 TEST_F(engine, runs_the_steps_of_all_scripts_and_includes_in_order) {
     const std::string inner = file("inner.xml", script_of(say("3")));
-    std::string as_elsewhere = inner; // as another system writes the name
+    std::string as_elsewhere = inner; // the name as other systems write it
     std::ranges::replace(as_elsewhere, '/', '\\');
     const std::string outer =
         file("outer.xml", script_of(say("2") + "<!-- not a step --><inc file='" + as_elsewhere +
@@ -93,7 +92,7 @@ TEST_F(engine, runs_the_steps_of_all_scripts_and_includes_in_order) {
     EXPECT_EQ(a.heard, "123456");
 }
 
-// The end of what the engine holds at a time falls anywhere inside a step and between two.
+// The engine's window onto the script ends anywhere inside a step and between two steps.
 TEST_F(engine, runs_long_scripts_step_by_step) {
     std::string expected, steps;
     for (int i = 0; i < 600; ++i) {
@@ -105,7 +104,7 @@ TEST_F(engine, runs_long_scripts_step_by_step) {
         ASSERT_EQ(run(script_of(std::string(shift, ' ') + steps)), expected) << shift;
 }
 
-TEST_F(engine, gives_a_step_the_room_that_it_needs) {
+TEST_F(engine, makes_room_for_a_long_step) {
     const std::string comment = "<!--" + std::string(500'000, ' ') + "-->";
     const std::string huge(1'000'000, 'x');
     const std::string script = script_of(say("1") + comment + say(huge) + say("2"));
@@ -115,13 +114,13 @@ TEST_F(engine, gives_a_step_the_room_that_it_needs) {
 TEST_F(engine, ends_the_run_with_the_error_of_the_script) {
     struct {
         std::string script;
-        const char* error; // none: it runs, and A hears "1"
+        const char* error; // none: the script runs, and A receives "1"
     } cases[] = {
         {"", "XML read error"},
         {"<test/>", "top level tag test missing"},
         {"<steps>" + say("1") + "</steps>", "top level tag test missing"},
         {script_of("<exe/>"), "obj missing"},
-        {script_of("<exe obj='a'/>"), "obj not found"}, // there is an "A"
+        {script_of("<exe obj='a'/>"), "obj not found"}, // only "A" exists
         {script_of("<chk obj='A'/>"), "exe expected"},
         {script_of("<inc/>"), "file open failed"},
         {script_of("<inc file='/nowhere.xml'/>"), "file open failed"},
@@ -130,7 +129,7 @@ TEST_F(engine, ends_the_run_with_the_error_of_the_script) {
         {script_of(say("1") + "<exe obj=></exe>"), "XML read error"},
         {script_of("<exe obj='A'><say what='1'></exe>" + say("2")), "XML read error"},
         {script_of("<exe obj='A'><ev><say what='1'/><ev></exe>" + say("2")), "XML read error"},
-        // Only the closing tags behind the last step may be missing.
+        // Only the closing tags after the last step may be missing.
         {"<test><steps>" + say("1"), nullptr},
         {"<test><steps>" + say("1") + "\n</ste", nullptr},
         {"<test><steps>" + say("1") + "<", "XML read error"},
@@ -168,7 +167,7 @@ TEST_F(engine, names_the_line_where_the_run_ended) {
         }
 }
 
-TEST_F(engine, leads_to_mistakes_that_show_later) {
+TEST_F(engine, points_to_mistakes_that_show_later) {
     for (const auto& [script, shown] : std::map<std::string, const char*>{
              {"<test><steps>\n" + say("1") + "\n<!--\n\n" + say("2"), "script.xml:2: the mistake"},
              {"", "the file is empty"},
@@ -178,7 +177,8 @@ TEST_F(engine, leads_to_mistakes_that_show_later) {
     }
 }
 
-// The code under test asks for steps while A does its own, which the engine has long left behind.
+// The code under test uses further steps while A executes its own, which the engine has long
+// passed.
 TEST_F(engine, answers_from_the_steps_that_follow) {
     std::string checks;
     for (int i = 0; i < 500; ++i)
@@ -239,7 +239,7 @@ TEST_F(engine, reports_everything_once_and_well_formed) {
 )");
 }
 
-TEST_F(engine, says_that_the_report_is_incomplete) {
+TEST_F(engine, reports_an_incomplete_report) {
     EXPECT_EXIT(test_engine("/dev/full").exit(0), ExitedWithCode(0), "report is incomplete");
 }
 
@@ -258,7 +258,7 @@ TEST_F(engine, finds_objects_by_their_exact_names) {
     late.reset();
     EXPECT_EQ(find_test_object("b"), nullptr);
 
-    std::make_unique<listener>("").reset(); // as a step with ret='' makes one
+    std::make_unique<listener>("").reset(); // like a step with ret=''
     EXPECT_EQ(find_test_object(""), nullptr);
 }
 
@@ -315,7 +315,7 @@ TEST_F(engine, compares_events_for_watched_serials_with_the_next_step) {
     }
 }
 
-// The first slip may be the cause of all others, the latest that of the error.
+// The first mistake may cause all others, the latest one may have caused the error.
 TEST_F(engine, shows_the_first_and_the_latest_of_many_remarks) {
     std::string steps;
     for (int i = 1; i <= 30; ++i)
@@ -327,7 +327,7 @@ TEST_F(engine, shows_the_first_and_the_latest_of_many_remarks) {
             << slip;
 }
 
-TEST_F(engine, expects_the_end_of_what_it_gave_out) {
+TEST_F(engine, expects_the_deletion_of_objects_that_it_gave_out) {
     const auto destroy = [&](const std::string& next_step) {
         test_engine runner(report_file.c_str());
         runner.add_script(file("script.xml", script_of(say("") + next_step)).c_str());
@@ -342,7 +342,7 @@ TEST_F(engine, expects_the_end_of_what_it_gave_out) {
     EXPECT_EQ(cause(), "wrong delete");
 }
 
-TEST_F(engine, program_takes_reports_and_scripts_from_its_command_line) {
+TEST_F(engine, program_accepts_reports_and_scripts_on_its_command_line) {
     const std::string program =
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("module_test");
     const auto call = [&](const char* arguments) {
@@ -365,7 +365,7 @@ TEST_F(engine, program_takes_reports_and_scripts_from_its_command_line) {
     EXPECT_EQ(behind_head(), begin + end);
     EXPECT_NE(call("-out /nowhere/out.xml"), 0);
 
-    // A report never takes the place of a script, nor of a report that is to be played again.
+    // A report never replaces a script, nor a report that is to be run again.
     EXPECT_NE(call("-out 1 2"), 0);
     EXPECT_NE(content_of_file(folder + "1").find("test_watch"), std::string::npos);
     EXPECT_NE(call("-in ./out.xml"), 0);

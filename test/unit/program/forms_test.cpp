@@ -8,7 +8,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The code under test: shows a screen and notes what is pressed there.
+// Plays the code under test: shows a screen and records key presses there.
 class greeting final : public modular, public forms_user {
 public:
     explicit greeting(arguments args) : modular(args[0], "GREETING") {}
@@ -31,7 +31,7 @@ modular_of<greeting> greeting_kind("test_greeting");
 
 } // namespace
 
-TEST(forms_double, reports_what_the_script_presses) {
+TEST(forms_double, reports_key_presses_of_the_script) {
     const script_run run(R"(
         <exe obj="modman"><start cmdline="test_greeting G"/></exe>
         <exe obj="modman"><cmd cmdline="G test_forms PHONE"/></exe>
@@ -44,7 +44,7 @@ TEST(forms_double, reports_what_the_script_presses) {
     expect_shown(run, "screen: 1, type: 3, size: 0, code: 0");
 }
 
-TEST(forms_double, ends_the_run_over_wrong_steps) {
+TEST(forms_double, ends_the_run_at_wrong_steps) {
     const std::string phone = R"(
         <exe obj="modman"><start cmdline="test_forms_user MENU"/></exe>
         <exe obj="modman"><cmd cmdline="MENU test_forms PHONE"/></exe>)";

@@ -1,4 +1,4 @@
-// Many tests trust the network in memory to lose, reorder and close as it is told.
+// Many tests rely on the network in memory to lose, reorder and close as configured.
 #include "test/unit/rig/memory/memory_network.h"
 
 #include "test/unit/no_script.h"
@@ -16,7 +16,7 @@ struct two_hosts_in_memory : testing::Test {
     memory_peer client{left}, server{right};
 };
 
-TEST_F(two_hosts_in_memory, datagrams_meet_their_fate) {
+TEST_F(two_hosts_in_memory, datagrams_are_delivered_lost_doubled_or_overtaken) {
     using enum datagram_fate;
     net.fate = [](memory_datagram& d) {
         return std::array{lost, overtaken, doubled, arrives}[d.data.str()[0] - 'a'];
@@ -31,7 +31,7 @@ TEST_F(two_hosts_in_memory, datagrams_meet_their_fate) {
     EXPECT_EQ(came, "ccbd");
 }
 
-TEST_F(two_hosts_in_memory, a_connection_is_refused_half_closed_and_lost) {
+TEST_F(two_hosts_in_memory, a_connection_can_be_refused_half_closed_and_lost) {
     EXPECT_FALSE(client.connect({right.addr(), 80}));
     server.listen(80);
     ASSERT_TRUE(client.connect({right.addr(), 80}));

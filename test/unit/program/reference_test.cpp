@@ -1,5 +1,5 @@
-// docs/scripts.md and the pages in docs/scripts tell people how to write scripts. What they say
-// must be so, and complete.
+// docs/scripts.md and the pages in docs/scripts explain how to write scripts. These tests check
+// that they are correct and complete.
 #include "common/lib/enum_words.h"
 #include "common/os/modular.h"
 #include "common/relay/config/interface_options.h"
@@ -39,7 +39,7 @@ std::string all_pages() {
     return pages;
 }
 
-// What stands below that heading on any of the pages.
+// The text below that heading on any of the pages.
 std::string chapter(const std::string& heading) {
     std::istringstream lines(all_pages());
     std::string text;
@@ -53,7 +53,7 @@ std::string chapter(const std::string& heading) {
     return text;
 }
 
-// What stands between backticks.
+// All parts of a text between backticks.
 std::vector<std::string> names_in(const std::string& text) {
     std::vector<std::string> names;
     std::istringstream parts(text);
@@ -87,7 +87,7 @@ name_set missing_in(const name_set& some, const name_set& all) {
 
 } // namespace
 
-TEST(reference, leads_to_all_pages) {
+TEST(reference, links_to_all_pages) {
     const std::string guide = read_document("docs/scripts.md");
     for (const std::string& name : page_names())
         EXPECT_NE(guide.find("(" + name + ")"), guide.npos) << name;
@@ -104,7 +104,7 @@ TEST(reference, follows_a_call_through_functions_that_exist) {
     EXPECT_GT(functions, 20);
 }
 
-// Where the guides send an engineer, and the events and classes that the map of the code names.
+// The files that the guides refer to, and the events and classes named by the map of the code.
 TEST(reference, names_files_and_types_that_exist) {
     for (const char* document : {"README.md", "CONTRIBUTING.md", "docs/code.md"})
         for (const std::string& name : names_in(read_document(document)))
@@ -126,7 +126,7 @@ TEST(reference, names_files_and_types_that_exist) {
     EXPECT_GT(types, 10);
 }
 
-TEST(reference, has_a_start_and_a_script_to_begin_from_on_each_page) {
+TEST(reference, each_page_has_a_start_line_and_an_example_script) {
     const std::string link = "](../../test/scripts/";
     for (const std::string& name : page_names()) {
         const std::string page = read_document("docs/" + name);
@@ -142,7 +142,7 @@ TEST(reference, has_a_start_and_a_script_to_begin_from_on_each_page) {
 
 // ---- Objects
 
-// The class of a double is named like its kind; others belong to tests.
+// A double's class is named like its kind; other classes belong to tests.
 template <class Kind>
 static void add_doubles(name_set& all) {
     for (const Kind* kind = Kind::first(); kind; kind = kind->next()) {
@@ -166,8 +166,8 @@ TEST(reference, describes_all_objects) {
     EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such objects.";
 }
 
-// Nothing registers the moments that modules report to "test_watch", so they are looked for in the
-// sources.
+// The moments that modules report to "test_watch" aren't registered anywhere, so they are searched
+// for in the sources.
 TEST(reference, lists_the_moments) {
     const std::vector<std::string> names = names_in(all_pages());
     const name_set documented(names.begin(), names.end());
@@ -180,7 +180,7 @@ TEST(reference, lists_the_moments) {
             at += report.size();
             const size_t end = code.find('"', at);
             if (code.compare(end, 2, "\")") != 0)
-                continue; // it watches settings
+                continue; // a watch on settings
             const std::string name = code.substr(at, end - at);
             EXPECT_TRUE(documented.contains(name)) << name << " needs a place in docs/scripts.";
             ++moments;
@@ -193,7 +193,7 @@ TEST(reference, lists_the_moments) {
 
 enum class meaning { none, only_sent, compared, demanded };
 
-// An event with one of two values in the field of that name, whatever its type is.
+// Builds an event with one of two values in the named field, whatever its type.
 static std::string event_with(const char* event, const std::string& field, int value) {
     static constexpr const char* values[] = {"1",        "2",    "true",  "false", "10.0.0.1",
                                              "10.0.0.2", "busy", "error", "R",     "W"};
@@ -231,7 +231,7 @@ static void add_fields(event_fields& fields, const std::string& cell, meaning us
         fields[name] = cell.find("**`" + name + "`**") == cell.npos ? usual : meaning::demanded;
 }
 
-// "port: only_sent", one a line.
+// "port: only_sent", one field per line.
 static std::string text_of(const event_fields& fields) {
     static constexpr enum_words<meaning> meanings{"", "only sent", "compared",
                                                   "compared when absent"};
@@ -246,7 +246,7 @@ TEST(reference, describes_all_events) {
     name_set field_names;
     for (const auto& row : rows_of(chapter("## Events"))) {
         if (names_in(row[0]).empty())
-            continue; // the head
+            continue; // the header row
         event_fields fields;
         add_fields(fields, row[1], meaning::compared);
         add_fields(fields, row[2], meaning::only_sent);
@@ -300,7 +300,7 @@ TEST(reference, lists_all_constants) {
 
 // ---- Options
 
-// "gateway, sip": the lines that know it.
+// "gateway, sip": the lines that accept it.
 static std::string lines_of(const interface_option& option) {
     std::string lines;
     for (const auto& [kind, name] : {std::pair(interface_kind::voip, "gateway"),
@@ -327,7 +327,7 @@ TEST(reference, describes_all_options_of_interfaces) {
     EXPECT_EQ(missing_in(all, documented), name_set()) << "There are no such options.";
 }
 
-// These modules declare their options as members, which nothing lists.
+// These modules declare their options as members, which aren't registered anywhere.
 TEST(reference, describes_all_options_of_dect_masters_and_radios) {
     const std::string page = read_document("docs/scripts/dect.md");
     int options = 0;
@@ -346,7 +346,7 @@ TEST(reference, describes_all_options_of_dect_masters_and_radios) {
 
 // ---- Examples
 
-// What the program says when it runs the steps.
+// Runs the steps, and returns the program's output.
 static std::string console_of(const std::string& steps) {
     const std::string script = testing::TempDir() + "example_" + std::to_string(getpid());
     std::ofstream(script) << "<test><steps>\n" << steps << "</steps></test>";
@@ -354,7 +354,7 @@ static std::string console_of(const std::string& steps) {
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("module_test");
     const std::string command = lib_string("cd %s && %s -out %s.out -in %s 2>&1",
                                            (project_root() / "test/scripts").string(),
-                                           program.string(), script, script); // files they include
+                                           program.string(), script, script); // included files
     std::string said;
     FILE* console = popen(command.c_str(), "r");
     for (int c; (c = fgetc(console)) != EOF;)

@@ -1,4 +1,4 @@
-// What the objects say that test single algorithms for scripts, when a result is wrong.
+// Errors of the objects with which scripts test single algorithms.
 #include "test/unit/script_run.h"
 
 using namespace tarv_os;
@@ -6,7 +6,7 @@ using namespace tarv_os;
 static const std::string json = "test_json", address = "test_str", ntlm = "test_ntlm",
                          kerberos = "test_kerberos_encryption";
 
-TEST(self_test_objects, tell_what_is_wrong) {
+TEST(self_test_objects, report_wrong_results) {
     struct {
         std::string object;
         std::string command;
@@ -19,7 +19,7 @@ TEST(self_test_objects, tell_what_is_wrong) {
         {json, "<escape><in>a</in><out>b</out></escape>",
          "&lt;escape in=&quot;...&quot; out=&quot;...&quot; /&gt;"},
         {json, "<decode-check/>", "no in data"},
-        {json, "<decode-check><in>[1]</in></decode-check>", "no in data"}, // has no type
+        {json, "<decode-check><in>[1]</in></decode-check>", "no in data"}, // the type is missing
         {json, "<decode-encode><in type='text'>[1]</in></decode-encode>", "no out data"},
         {json, "<decode-encode><in type='text'>[1</in><out type='text'/></decode-encode>",
          "decode error"},

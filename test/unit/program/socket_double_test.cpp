@@ -8,8 +8,8 @@ using namespace tarv_os;
 
 namespace {
 
-// The code under test: a telegraph office. Commands make it ask another office by datagram, call
-// one, or take calls.
+// Plays the code under test: a telegraph office. Commands make it send a datagram to another
+// office, call one, or accept calls.
 class telegraph final : public tested_module {
 public:
     using tested_module::tested_module;
@@ -80,7 +80,7 @@ private:
 };
 module_of<telegraph> telegraph_kind("test_telegraph");
 
-// A real provider, whose sockets give back what is sent to them.
+// A real provider, whose sockets return everything that is sent to them.
 class echo_provider final : public socket_provider, public module_entity {
 public:
     explicit echo_provider(arguments start_line)
@@ -182,7 +182,7 @@ TEST(socket_double, plays_the_calling_side_of_a_connection) {
         <chk obj="tcp"><ev><socket_send><data type="text">hello 10.0.0.9:50000</data></socket_send></ev></chk>)"));
 }
 
-TEST(socket_double, shows_what_a_wrong_script_should_say) {
+TEST(socket_double, shows_how_to_correct_a_wrong_script) {
     const std::string called = told("call 10.0.0.9");
     const std::string connected =
         called + "<chk obj='NET'><create_socket ret='s' type='SOCKET_STREAM'/></chk>"
@@ -231,7 +231,7 @@ TEST(socket_user, uses_the_sockets_of_a_real_provider) {
         EXPECT_EQ(
             "&lt;serial_close /&gt;",
             error_of(steps + "<exe obj='test_socket_user'><serial_close " + wrong + "/></exe>"));
-    // An event to a name without socket goes nowhere.
+    // An event to a name without a socket is dropped.
     EXPECT_EQ("",
               error_of(steps + "<exe obj='test_socket_user'><ev dst='b'><socket_send/></ev></exe>"
                                "<exe obj='test_socket_user'>"
@@ -239,7 +239,7 @@ TEST(socket_user, uses_the_sockets_of_a_real_provider) {
                                "<ev dst='udp'><socket_send/></ev></exe>"));
 }
 
-TEST(socket_event, is_checked_only_where_the_script_demands_something) {
+TEST(socket_event, only_fields_given_by_the_script_are_checked) {
     const ip_addr near = ip_addr::v4(10, 0, 0, 1);
     const ip_addr far = ip_addr::v4(10, 0, 0, 9);
     const event connect = socket_event_connect{.addr = far, .port = 80};

@@ -13,8 +13,7 @@ struct test_told {
 };
 const script_form told_form("test_told", [](test_told& e, script_fields& f) { f("what", e.what); });
 
-// Says to its user what it is told by others, and back to its user what that tells it plus one.
-// Closes at 0.
+// Forwards data from others to its user, and returns the user's data plus one. Closes at 0.
 class parrot final : public tested_module {
 public:
     using tested_module::tested_module;
@@ -32,7 +31,7 @@ module_of<parrot> parrot_kind("test_parrot");
 
 } // namespace
 
-TEST(test_serial, talks_to_modules_as_their_user_or_not) {
+TEST(test_serial, exchanges_events_with_modules_as_their_user_or_not) {
     EXPECT_EQ("", error_of(R"(
         <exe obj="modman"><start cmdline="test_parrot P"/></exe>
         <exe obj="modman"><start cmdline="test_serial USER P"/></exe>

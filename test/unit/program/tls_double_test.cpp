@@ -9,7 +9,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Code under test that shows a chain of two certificates, or wants its own.
+// Plays code under test that presents a chain of two certificates, or asks for its own.
 class certificate_user final : public tested_module {
 public:
     using tested_module::tested_module;
@@ -57,7 +57,7 @@ std::string dtls_step(const std::string& what) {
 
 } // namespace
 
-TEST(tls_doubles, tell_what_they_got_and_what_differs) {
+TEST(tls_doubles, report_what_they_received_and_what_differs) {
     const std::string two = "<certificate>01</certificate><certificate>02</certificate>";
     const std::string key = "<key>" + hex(rsa_key_der) + "</key>";
     const std::string stopped = chk("test_dtls", "<timer_stop/>");

@@ -28,7 +28,7 @@ struct named : test_object {
 
 // ---- Attributes
 
-TEST(values, numbers_are_c_numbers_cut_to_their_field) {
+TEST(values, numbers_are_c_numbers_truncated_to_their_field) {
     const script_element e = element_of("<e a='0x1ff' b='017' c='-2' d='12 apples' e='none'/>");
     uint8_t u8 = 0;
     test_read_attr_u8(u8, e, "a");
@@ -49,7 +49,7 @@ TEST(values, numbers_are_c_numbers_cut_to_their_field) {
     EXPECT_EQ(i32, 0);
 }
 
-TEST(values, interface_names_end_within_their_field) {
+TEST(values, interface_names_are_truncated_to_their_field) {
     id8 name{};
     test_read_attr_id8(name, element_of("<e a='ETHERNET'/>"), "a");
     EXPECT_STREQ(name.data(), "ETHERNE");
@@ -89,7 +89,7 @@ TEST(values, flag_lists_join_constants_and_numbers) {
 
 // ---- Variables and serials
 
-TEST(values, variable_keeps_what_was_received_and_demands_it_later) {
+TEST(values, a_variable_stores_a_received_value_and_compares_it_later) {
     context_t received = 0x123456789a;
     test_read_attr_var(received, element_of("<e c='$&gt;kept'/>"), "c");
     EXPECT_EQ(received, 0x123456789au);
@@ -105,7 +105,7 @@ TEST(values, variable_keeps_what_was_received_and_demands_it_later) {
     EXPECT_EQ(other, 0xffffffffu);
 }
 
-TEST(values, serials_are_found_while_they_live) {
+TEST(values, serials_are_found_while_they_exist) {
     auto one = std::make_unique<serial>("one");
     named object("object"), without("without");
     object.own = one.get();
@@ -165,7 +165,7 @@ TEST(values, packets_from_elements) {
     EXPECT_EQ(test_read_packet({}, packet("default")).str(), "default");
 }
 
-TEST(values, rc4_fills_up_key_and_content) {
+TEST(values, rc4_pads_key_and_content) {
     const auto content = [](const char* xml) { return test_read_data(element_of(xml)); };
     EXPECT_EQ(content("<p><rc4 pwd='k' pwd-padding='4' padding='3'>a</rc4></p>"),
               content("<p><rc4 key='6b000000' type='hex'>610000</rc4></p>"));
@@ -195,7 +195,7 @@ TEST(values, packets_hold_stun_messages) {
     EXPECT_FALSE(test_read_packet(element_of("<p type='stun' message='REQUEST'/>")));
 }
 
-TEST(values, packets_differ_by_their_code) {
+TEST(values, packets_with_different_codes_differ) {
     const packet coded = test_read_packet(element_of("<p data='a' code='QTYPE_SRV'/>"));
     EXPECT_EQ(coded.sort_key(), 33);
     EXPECT_FALSE(test_packet_equal(coded, packet("a")));
@@ -255,7 +255,7 @@ TEST(script_form, writes_an_event) {
     EXPECT_EQ(e->data.str(), "x");
 }
 
-TEST(script_form, names_the_first_field_that_differs) {
+TEST(script_form, names_the_first_different_field) {
     const event sent = sample{.number = 7, .name = "n", .data = packet("x")};
     const struct {
         const char *element, *difference;
@@ -273,7 +273,7 @@ TEST(script_form, names_the_first_field_that_differs) {
         EXPECT_EQ(difference(sent, c.element), c.difference) << c.element;
 }
 
-TEST(script_form, shows_what_was_sent_as_the_element_that_matches_it) {
+TEST(script_form, shows_a_sent_event_as_the_element_that_matches_it) {
     const struct {
         event sent;
         std::string element;
@@ -313,7 +313,7 @@ TEST(script_form, shows_what_was_sent_as_the_element_that_matches_it) {
         {sig_event_channels{
              .media = {.channels = {channels{.coders = {{.coder = coder::g723_63}}}.encode()}}},
          "<sig_channels><!-- leave out <channels>: no script can name G723-63 --></sig_channels>"},
-        {module_event_leak_check{}, ""}, // no script can name it
+        {module_event_leak_check{}, ""}, // scripts have no name for it
     };
     for (const auto& c : cases) {
         EXPECT_EQ(source_of(c.sent), c.element);
@@ -323,7 +323,7 @@ TEST(script_form, shows_what_was_sent_as_the_element_that_matches_it) {
     }
 }
 
-// ---- What static objects registered
+// ---- Entries registered by static objects
 
 template <class T>
 static void expect_each_name_once() {

@@ -8,11 +8,11 @@ using namespace tarv_os;
 
 namespace {
 
-// The code under test is a stack that passes everything on to another one, and back what that says:
-// a script plays the call logic on one side and the stack on the other.
+// Plays the code under test: a stack that forwards everything to another stack and back. A script
+// plays the call layer on one side and the stack on the other.
 struct patch {
     virtual ~patch() = default;
-    serial* far = nullptr; // what the other stack has for it
+    serial* far = nullptr; // the corresponding object of the other stack
 };
 
 template <class Interface>
@@ -120,7 +120,7 @@ private:
 };
 module_of<patched_provider> patched_provider_kind("test_patched_provider");
 
-// A line of its own that scripts can start.
+// A separate line that scripts can start.
 class patched_line final : public module_entity {
 public:
     explicit patched_line(arguments args) : module_entity(args[0]), line_(args[0]) {
@@ -137,7 +137,7 @@ private:
 };
 module_of<patched_line> patched_line_kind("test_patched_line");
 
-// Gives a borrowed channel back at once.
+// Returns a borrowed channel immediately.
 class borrower final : public serial, public module_entity {
 public:
     explicit borrower(arguments args) : serial(args[0]), module_entity(args[0]) {}
@@ -194,7 +194,7 @@ TEST(signal_double, accepts_calls_for_its_users) {
         <chk obj="listener"><ev><sig_accept/></ev></chk>)"));
 }
 
-TEST(signal_double, answers_with_the_protocol_that_it_knows) {
+TEST(signal_double, answers_with_its_protocol) {
     const std::string ask = "<exe obj='modman'><cmd cmdline='LINE protocol'/></exe>";
     const script_run run(line + ask + ask + "<chk obj='STACK'><get_prot ret='7'/></chk>" + ask);
     EXPECT_EQ(run.error, "");
@@ -237,7 +237,7 @@ TEST(voip_double, plays_both_sides_of_a_provider) {
     EXPECT_EQ(run.report.find("unused</"), run.report.npos);
 }
 
-TEST(media_channel_double, wants_to_be_given_back) {
+TEST(media_channel_double, must_be_returned) {
     const std::string lend = start("test_borrower B") + start("test_serial LENDER") + R"(
         <exe obj="LENDER"><ev dst="B">
           <channel_media_bind_complete media_channel="CHANNEL"/></ev></exe>)";
@@ -245,7 +245,7 @@ TEST(media_channel_double, wants_to_be_given_back) {
     EXPECT_EQ("not implemented", error_of(lend));
 }
 
-TEST(voip_doubles, show_what_a_wrong_script_should_say) {
+TEST(voip_doubles, show_how_to_correct_a_wrong_script) {
     std::string candidates;
     for (int i = 0; i < 11; ++i)
         candidates += "<candidate/>";

@@ -39,7 +39,7 @@ struct {
     {"<sig_info kp='*1'/>", "<sig_info kp='*1'/>", ""},
     {"<sig_info dsp='Bob'/>", "<sig_info dsp=''/>", "dsp"},
 
-    // User-user data must be repeated, a display and a cause only when there is one.
+    // User-user data must be repeated, a display and a cause only if present.
     {"<sig_disc pd='4' uui='hi'/>", "<sig_disc/>", "uui"},
     {"<sig_disc pd='4' uui='hi'/>", "<sig_disc uui='hi'/>", "uui"},
     {"<sig_disc pd='4' uui='hi'/>", "<sig_disc pd='4' uui='hi'/>", ""},
@@ -47,7 +47,7 @@ struct {
     {"<sig_disc dsp='Bob'/>", "<sig_disc dsp='Ann'/>", "dsp"},
     {"<sig_disc/>", "<sig_disc cause='16'/>", "cause"},
 
-    // Proposals to start media at once
+    // Fast start proposals
     {"<sig_conn><faststart><a type='hex'>01</a></faststart></sig_conn>",
      "<sig_conn><faststart><b data='&#1;'/></faststart></sig_conn>", ""},
     {"<sig_conn><faststart><a type='hex'>01</a></faststart></sig_conn>",
@@ -58,7 +58,7 @@ struct {
      "<sig_conn><faststart><a type='hex'>01</a><a type='hex'>01</a></faststart></sig_conn>",
      "faststart presence"},
 
-    // Facilities count in their order.
+    // The order of facilities matters.
     {"<sig_rel><fty><fty_hold_notify/><fty_mwi_activate number='2'/></fty></sig_rel>", "<sig_rel/>",
      ""},
     {"<sig_rel><fty><fty_hold_notify/><fty_mwi_activate number='2'/></fty></sig_rel>",
@@ -109,7 +109,7 @@ struct {
 
 } // namespace
 
-TEST(voip_forms, compare_what_counts) {
+TEST(voip_forms, compare_the_relevant_fields) {
     for (const auto& [sent, checked, expected] : checks)
         EXPECT_EQ(difference(read_event(element_of(sent)), checked), expected) << sent << "\n"
                                                                                << checked;

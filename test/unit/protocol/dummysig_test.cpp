@@ -12,11 +12,11 @@ using namespace tarv_os;
 
 namespace {
 
-// Whoever gets events from the endpoint.
+// Records the events from the endpoint.
 struct listener : serial {
     using serial::serial;
     void serial_event(serial*, event& e) override { heard.push_back(std::move(e)); }
-    event next() { // none when it has heard nothing more
+    event next() { // none if there are no more
         serial_queue_run();
         if (heard.empty())
             return {};
@@ -53,7 +53,7 @@ struct driver final : listener, resource_driver {
     std::list<channel> made;
 };
 
-// The call logic's side of a call.
+// The call layer's side of a call.
 struct caller : listener {
     explicit caller(signaling& endpoint, int channel_type = 0)
         : listener("CALLER"), call(*endpoint.create_call(*this, 0, 0, "CALL", false)) {
@@ -65,7 +65,6 @@ struct caller : listener {
     tarv_os::call& call;
 };
 
-// A SOAP client with a session.
 struct client : soap_client {
     explicit client(serial& module)
         : soap_client(module, {.admin = true}),
@@ -73,7 +72,7 @@ struct client : soap_client {
     std::string ask(const char* method, const std::string& parameters = "") {
         return call(method, lib_string("<session>%i</session>%s", session, parameters));
     }
-    int32_t number(const char* method, const std::string& parameters) { // the one returned
+    int32_t number(const char* method, const std::string& parameters) {
         return str::to_int(inside("return", ask(method, parameters)));
     }
     std::string poll() { // the items of all arrays
@@ -108,7 +107,7 @@ protected:
 
 // ---- Media channels
 
-TEST_F(internal_endpoint, channel_gets_ready_before_the_call_is_answered) {
+TEST_F(internal_endpoint, a_channel_is_ready_before_the_call_is_answered) {
     start("announce");
     caller anna(*endpoint, 1);
     channel& media = channels.made.back();
@@ -128,7 +127,7 @@ TEST_F(internal_endpoint, channel_gets_ready_before_the_call_is_answered) {
     EXPECT_EQ(channels::decode(offered.channels).coders[0].coder, coder::g722);
 }
 
-TEST_F(internal_endpoint, channel_clears_the_call) {
+TEST_F(internal_endpoint, a_channel_clears_the_call) {
     start("echo");
     caller anna(*endpoint);
     const struct {
@@ -137,7 +136,7 @@ TEST_F(internal_endpoint, channel_clears_the_call) {
     } cases[] = {
         {"\5\3DISC", "<sig_disc/>"},
         {"\10\4DISCbye", "<sig_disc pd='4' uui='bye'/>"},
-        {"\5\3DISK!", "<sig_user_info pd='3' uui='DISK'/>"}, // the length counts
+        {"\5\3DISK!", "<sig_user_info pd='3' uui='DISK'/>"}, // only the given length is used
     };
     for (const auto& c : cases) {
         anna.tell(channel_event_control{packet(c.control)});
@@ -148,7 +147,7 @@ TEST_F(internal_endpoint, channel_clears_the_call) {
     EXPECT_FALSE(anna.next());
 }
 
-TEST_F(internal_endpoint, call_is_released_when_its_channel_has_answered_and_is_gone) {
+TEST_F(internal_endpoint, a_call_is_released_after_its_channel_has_answered_and_closed) {
     start("music");
     for (const bool answers_last : {false, true}) {
         caller anna(*endpoint, 1);
@@ -186,7 +185,7 @@ TEST_F(internal_endpoint, fax_channels) {
 
 // ---- SOAP clients as the called side
 
-TEST_F(internal_endpoint, clients_hear_of_calls) {
+TEST_F(internal_endpoint, clients_are_notified_of_calls) {
     start("soap");
     caller early(*endpoint);
     early.tell("<sig_setup/>");
@@ -306,7 +305,7 @@ TEST_F(internal_endpoint, clients_use_channels) {
         "<item><cr>2</cr><control>r-dtmf</control><content>#</content></item>");
 }
 
-TEST_F(internal_endpoint, clients_get_thirty_items_at_once) {
+TEST_F(internal_endpoint, clients_get_thirty_items_at_a_time) {
     start("soap");
     client soap(*module->get_serial());
     caller anna(*endpoint);
@@ -372,7 +371,7 @@ TEST_F(internal_endpoint, clients_place_calls) {
     EXPECT_EQ(anna.next_differs("<sig_disc/>"), "");
 }
 
-TEST_F(internal_endpoint, calls_that_nobody_takes) {
+TEST_F(internal_endpoint, unanswered_calls_can_be_closed) {
     start("soap");
     client soap(*module->get_serial());
     const auto place = [&] { return soap.number("SigSend", "<type>x-setup</type>"); };
@@ -417,7 +416,7 @@ TEST_F(internal_endpoint, calls_that_nobody_takes) {
     EXPECT_NE(kernel.debug.find("no endpoint for ipei=00 found"), std::string::npos);
 }
 
-TEST_F(internal_endpoint, events_wait_until_the_call_is_taken) {
+TEST_F(internal_endpoint, events_wait_until_the_call_is_accepted) {
     start("soap");
     caller listener(*endpoint), anna(*endpoint);
     listener.tell("<sig_listen/>");
@@ -430,7 +429,7 @@ TEST_F(internal_endpoint, events_wait_until_the_call_is_taken) {
     EXPECT_EQ(anna.next_differs("<sig_facility/>"), "");
 }
 
-TEST_F(internal_endpoint, calls_on_offer_outlive_their_client) {
+TEST_F(internal_endpoint, offered_calls_survive_the_end_of_their_client) {
     start("soap");
     client soap(*module->get_serial());
     caller listener(*endpoint), anna(*endpoint);
@@ -459,7 +458,7 @@ protected:
                                 .pin = "12",
                                 .subscription = std::span<const uint8_t>(subscription)});
     }
-    // An item about a handset.
+    // An item that describes a handset.
     static std::string item(const char* type, const char* ipei, const char* display,
                             const char* rest = "<seq>0</seq><ack>0</ack><num>0</num>"
                                                "<mail-box-number/>") {
@@ -477,7 +476,7 @@ TEST_F(internal_dect_endpoint, clients_know_all_handsets) {
     client soap(*module->get_serial());
     EXPECT_EQ(soap.poll(), item("dect-add", "0005", "Ann") + item("dect-add", "0009", "Ben"));
     add(5, "0006", "Anna");
-    add(7, "0009", "Carl"); // the handset of Ben
+    add(7, "0009", "Carl"); // replaces Ben on his handset
     for (const context_t ref : {9, 7}) {
         tell(sig_event_dect_del{.ref = ref});
         EXPECT_EQ(master.next_trace(), lib_string("SIG_DECT_DEL_ACK(ref=0x%x)", ref));
@@ -490,7 +489,7 @@ TEST_F(internal_dect_endpoint, clients_know_all_handsets) {
     EXPECT_EQ(soap.poll(), "<item><cr>2</cr><type>r-setup</type><ipei>0006</ipei></item>");
 }
 
-TEST_F(internal_dect_endpoint, clients_hear_what_the_master_says) {
+TEST_F(internal_dect_endpoint, clients_get_the_messages_of_the_master) {
     add(5, "0005", "Ann");
     client soap(*module->get_serial());
     soap.poll();

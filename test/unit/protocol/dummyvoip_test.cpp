@@ -7,7 +7,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Lets a script say that the newest media channel has its ports.
+// Lets a script report that the newest media channel has its ports.
 struct ports final : test_object {
     ports() : test_object("PORTS") {}
     void exe(const script_element&) override {
@@ -19,8 +19,8 @@ struct ports final : test_object {
 
 } // namespace
 
-// The other side's media are in this device, so the line needs a media channel here.
-TEST(dummyvoip, line_talks_to_local_media) {
+// The other side has local media in this device, so the line needs a media channel here.
+TEST(dummyvoip, a_line_connects_to_local_media) {
     rtp_channels = fake_channel::make;
     const ports named_in_the_script;
     const script_run run(R"(

@@ -1,4 +1,4 @@
-// The known answers of the encryption types stand in the script of "test_kerberos_encryption".
+// The known answers of the encryption types are in the script of "test_kerberos_encryption".
 #include "common/protocol/kerberos/kerberos.h"
 #include "common/protocol/kerberos/kerberos_event.h"
 #include "test/unit/hex.h"
@@ -9,7 +9,7 @@ using namespace tarv_os;
 static kerberos_cipher* const ciphers[] = {&kerberos_aes256_cts_hmac_sha1_96(),
                                            &kerberos_rc4_hmac_md5(), &kerberos_des_cbc_md5()};
 
-TEST(kerberos, cut_and_changed_ciphertext_gives_nothing) {
+TEST(kerberos, truncated_or_changed_ciphertext_gives_nothing) {
     const kernel_answers answers;
     for (kerberos_cipher* cipher : ciphers) {
         const auto key = cipher->string_to_key("password", "salt", {});
@@ -38,7 +38,7 @@ TEST(kerberos, des_encrypts_up_to_8192_bytes) {
     EXPECT_TRUE(kerberos_des_cbc_md5().encrypt(std::string(8169, 'x'), key, state, 0).empty());
 }
 
-TEST(kerberos, keys_come_from_bytes) {
+TEST(kerberos, keys_are_derived_from_bytes) {
     EXPECT_EQ(hex(kerberos_des_cbc_md5().key_from_bytes(bytes("fedcba98765432"))),
               "fe6e2f5286b35164");
     EXPECT_TRUE(kerberos_des_cbc_md5().key_from_bytes("6 byte").empty());
@@ -47,7 +47,7 @@ TEST(kerberos, keys_come_from_bytes) {
     EXPECT_EQ(hex(kerberos_aes256_cts_hmac_sha1_96().key_from_bytes("abc")), "616263");
 }
 
-TEST(kerberos, names_have_their_characters) {
+TEST(kerberos, names_are_limited_to_allowed_characters) {
     EXPECT_TRUE(kerberos_name_valid("Realm-1.example"));
     EXPECT_TRUE(kerberos_name_valid("host/a_b@REALM", "@/_"));
     for (const char* name : {"a_b", "a b", "a@b", "\xc3\xa4"})
@@ -56,7 +56,7 @@ TEST(kerberos, names_have_their_characters) {
     EXPECT_FALSE(kerberos_name_ascii("\xc3\xa4"));
 }
 
-TEST(kerberos, a_peer_cannot_ask_for_any_number_of_rounds) {
+TEST(kerberos, a_peer_cannot_request_excessive_rounds) {
     const std::string one_too_many = bytes("00100001");
     EXPECT_TRUE(ciphers[0]->string_to_key("password", "salt", one_too_many).empty());
 }

@@ -1,4 +1,4 @@
-// The known answers of the NTLMv2 response stand in the script of "test_ntlm".
+// The known answers of the NTLMv2 response are in the script of "test_ntlm".
 #include "common/protocol/ntlm/ntlm.h"
 #include "test/unit/hex.h"
 
@@ -14,7 +14,7 @@ static const std::string challenge = bytes("4e544c4d53535000 02000000" // "NTLMS
                                            "0601b11d 0000000f" // version
 );
 
-TEST(ntlm, challenge_is_read_as_far_as_it_goes) {
+TEST(ntlm, a_truncated_challenge_is_read_as_far_as_possible) {
     const ntlm_challenge whole = ntlm_decode_challenge(challenge);
     EXPECT_EQ(whole.type, 2u);
     EXPECT_EQ(whole.target_name.length, 12);

@@ -8,7 +8,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Keeps texts for a client that polls, who gets at most two at a time and a welcome.
+// Keeps texts for a polling client, which gets a welcome and then at most two texts per answer.
 struct inbox final : soap_handle_session {
     using soap_handle_session::soap_handle_session;
     void put(const text& t) {
@@ -62,7 +62,7 @@ struct post_office final : modular, soap_appl {
             static_cast<inbox&>(session).put(t);
     }
     std::string commands;
-    serial_ref waiting; // for a late answer
+    serial_ref waiting; // for a delayed answer
 };
 
 const soap_method admin_method(post_office::methods, "Admin", soap_admin);
@@ -101,7 +101,7 @@ TEST_F(soap_over_http, clients_poll_for_events) {
                   "<InitializeResponse><return>1</return><key>-2</key></InitializeResponse>");
     EXPECT_EQ(anna.call("Poll", session), polled("<text>welcome</text>"));
     EXPECT_EQ(anna.call("Poll", session), "");
-    EXPECT_EQ(bert.call("Poll", session), ""); // another one waits already
+    EXPECT_EQ(bert.call("Poll", session), ""); // another request is already waiting
     EXPECT_EQ(bert.call("Tell", "<text>a</text>"), "<TellResponse/>");
     EXPECT_EQ(anna.answers(), polled("<text>a</text>"));
 
@@ -114,7 +114,7 @@ TEST_F(soap_over_http, clients_poll_for_events) {
     EXPECT_EQ(anna.answers(), nothing);
 
     bert.call("Tell", "<text>e</text>");
-    EXPECT_EQ(time.next_timer(), 6000u); // for too long nobody has polled
+    EXPECT_EQ(time.next_timer(), 6000u); // no client has polled for too long
     bert.call("Tell", "<text>f</text>");
     bert.call("Tell", "<text>g</text>");
     EXPECT_EQ(anna.call("Poll", session), polled("<text>g</text>"));
@@ -123,7 +123,7 @@ TEST_F(soap_over_http, clients_poll_for_events) {
     EXPECT_EQ(anna.call("Poll", session), "");
 }
 
-TEST_F(soap_over_http, answers_have_the_style_of_their_request) {
+TEST_F(soap_over_http, answers_use_the_style_of_their_request) {
     anna.call("Initialize");
     EXPECT_EQ(body_of(anna.request("<s:Envelope><s:Body><Poll xmlns='urn:x'><session>1</session>"
                                    "</Poll></s:Body></s:Envelope>")),
@@ -142,7 +142,7 @@ TEST_F(soap_over_http, sessions_outlive_connections) {
     EXPECT_EQ(bert.call("Echo", "<session>1</session><key>78</key>"), unknown);
     EXPECT_EQ(status(), "<soap><session addr=\"::\" account=\"anna\"/>"
                         "<session addr=\"10.0.0.1\" account=\"anna\"/></soap>");
-    for (int i = 0; i < 2; ++i) // behind the welcome it waits
+    for (int i = 0; i < 2; ++i) // the second poll waits, after the welcome
         anna.call("Poll", "<session>1</session>");
     EXPECT_EQ(anna.log_out(), "<PollResponse><return/></PollResponse>bye");
     bert.log_out();
@@ -169,10 +169,10 @@ TEST_F(soap_over_http, connections_outlive_sessions) {
                         "<session addr=\"10.0.0.1\" account=\"anna\"/></cmd>");
 }
 
-TEST_F(soap_over_http, nobody_inherits_a_connection) {
+TEST_F(soap_over_http, a_new_client_never_inherits_a_connection) {
     std::optional<soap_client> carl(std::in_place, module);
     carl->call("Initialize");
-    carl.emplace(module, module_event_login{.user = "dora"}); // in the same place
+    carl.emplace(module, module_event_login{.user = "dora"}); // at the same address in memory
     EXPECT_EQ(status(), "<cmd><session addr=\"::\" account=\"anna\"/>"
                         "<session addr=\"10.0.0.1\" account=\"anna\"/>"
                         "<session addr=\"::\" account=\"dora\"/></cmd><soap/>");
@@ -225,7 +225,7 @@ TEST_F(soap_over_http, log_shows_no_administration_commands) {
               "<PollResponse><return><text>welcome</text></return></PollResponse>|");
 }
 
-TEST_F(soap_over_http, handles_are_used_again) {
+TEST_F(soap_over_http, handles_are_reused) {
     std::list<soap_handle> objects;
     for (int i = 1; i <= 65534; ++i)
         EXPECT_EQ(objects.emplace_back(module).handle(), i);

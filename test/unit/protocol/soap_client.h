@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// What stands in the body of an envelope; any other text as it is.
+// Returns the body of an envelope, or any other text unchanged.
 inline std::string body_of(const std::string& message) {
     const size_t begin = message.find("<soap:Body>");
     return begin == message.npos
@@ -14,7 +14,7 @@ inline std::string body_of(const std::string& message) {
                : message.substr(begin + 11, message.rfind("</soap:Body>") - begin - 11);
 }
 
-// A client on a connection of its own.
+// A client on its own connection.
 struct soap_client : serial {
     explicit soap_client(serial& module, const module_event_login& login = {.user = "anna"})
         : serial("client"), module(module) {
@@ -37,7 +37,7 @@ struct soap_client : serial {
         return body_of(request("<s:Envelope><s:Body><m:" + method + ">" + parameters +
                                "</m:" + method + "></s:Body></s:Envelope>"));
     }
-    std::string answers() { // that have come since it was last asked
+    std::string answers() { // the answers since the last call
         serial_queue_run();
         return std::exchange(heard, {});
     }

@@ -7,7 +7,7 @@
 namespace tarv_os {
 namespace {
 
-TEST(feature_codes, the_first_code_that_could_match_takes_the_digits) {
+TEST(feature_codes, the_first_code_that_could_match_gets_the_digits) {
     struct table final : dtmffty_cfg {
         serial& owner() override { return nobody; }
         event_recorder<> nobody;
@@ -48,7 +48,7 @@ public:
     void dial(const char* code) {
         const fake_call_ptr call = port->offer(relay.setup_to(code));
         ASSERT_TRUE(call);
-        EXPECT_EQ(network.take_call()->setup().cdpn.digits(), ""); // the network doesn't see it
+        EXPECT_EQ(network.take_call()->setup().cdpn.digits(), ""); // hidden from the network
         call->hang_up();
     }
 
@@ -62,7 +62,7 @@ public:
     fake_signaling& network = *relay.stack().signalings.back();
 };
 
-TEST(feature_codes, a_phone_that_is_not_to_be_disturbed_gets_no_call) {
+TEST(feature_codes, a_phone_with_do_not_disturb_gets_no_calls) {
     phone_at_a_port rig;
     rig.dial("*42#");
     const fake_call_ptr refused = rig.network.offer(rig.relay.setup_to("20"));
@@ -81,13 +81,13 @@ TEST(feature_codes, a_phone_that_is_not_to_be_disturbed_gets_no_call) {
     EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
 }
 
-TEST(feature_codes, a_diversion_is_asked_of_the_network_and_other_digits_pass) {
+TEST(feature_codes, a_diversion_is_requested_from_the_network_and_other_digits_pass) {
     phone_at_a_port rig;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*21*030#"));
     const fake_call_ptr request = rig.network.take_call();
     ASSERT_TRUE(request);
     EXPECT_EQ(request->last<fty_event_diversion_activate>().diverted_to.number.digits(), "030");
-    EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), ""); // his own call, for its tone
+    EXPECT_EQ(rig.network.take_call()->setup().cdpn.digits(), ""); // the phone's call, for its tone
     request->hang_up();
     phone->hang_up();
 
@@ -111,7 +111,7 @@ TEST(feature_codes, a_phone_that_has_transferred_a_call_is_free_again) {
     for (const fake_call_ptr& leg : {active, held})
         leg->say(sig_event_rel{.transfer = true});
     second->say_facility(fty_event_ct_identify_result{.id = 1});
-    first->say_facility(fty_event_ct_initiate_result{.error = 1}); // the relay does it itself
+    first->say_facility(fty_event_ct_initiate_result{.error = 1}); // the relay transfers it itself
     ASSERT_TRUE(first->joined_anew_with(*second));
 
     rig.network.offer(rig.relay.setup_to("20"));
@@ -120,7 +120,7 @@ TEST(feature_codes, a_phone_that_has_transferred_a_call_is_free_again) {
     EXPECT_TRUE(second->closed());
 }
 
-TEST(feature_codes, a_call_that_is_picked_up_takes_the_place_of_the_one_for_the_code) {
+TEST(feature_codes, a_picked_up_call_replaces_the_call_that_dialled_the_code) {
     phone_at_a_port rig;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*0*21#"));
     const fake_call_ptr request = rig.network.take_call(), own = rig.network.take_call();
@@ -140,7 +140,7 @@ TEST(feature_codes, a_call_that_is_picked_up_takes_the_place_of_the_one_for_the_
     EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
 }
 
-TEST(feature_codes, a_call_that_is_picked_up_when_the_phone_has_gone_leaves_nothing) {
+TEST(feature_codes, a_call_picked_up_for_a_phone_that_has_gone_leaves_no_objects) {
     phone_at_a_port rig;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("*0#"));
     phone->slow = true;
@@ -157,7 +157,7 @@ TEST(feature_codes, a_call_that_is_picked_up_when_the_phone_has_gone_leaves_noth
     EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
 }
 
-TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_has_come) {
+TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_returns) {
     phone_at_a_port rig;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("030"));
     rig.network.take_call()->alert();
@@ -183,7 +183,7 @@ TEST(feature_codes, the_phone_is_called_back_when_an_absent_party_has_come) {
     EXPECT_TRUE(mem_client_count_is("relayfty_call", 0));
 }
 
-TEST(feature_codes, who_hears_that_a_party_is_busy_may_ask_to_be_called_back) {
+TEST(feature_codes, a_caller_who_reaches_a_busy_party_can_request_a_callback) {
     phone_at_a_port rig;
     rig.port->is_analogue = true;
     const fake_call_ptr phone = rig.port->offer(rig.relay.setup_to("030"));
@@ -198,7 +198,7 @@ TEST(feature_codes, who_hears_that_a_party_is_busy_may_ask_to_be_called_back) {
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
-TEST(feature_codes, switched_on_at_a_registered_port_they_know_its_number) {
+TEST(feature_codes, codes_at_a_registered_port_use_its_number) {
     phone_at_a_port rig;
     rig.relay.stack().reuses_signalings = true;
     const std::vector<std::string> with_codes = rig.relay.lines();

@@ -14,7 +14,7 @@ std::vector<std::string> three_gateways_and(std::vector<std::string> lines) {
     return lines;
 }
 
-// "GW2 10->4930", or the cause, or "waits".
+// Returns "GW2 10->4930", the cause, or "waits".
 std::string fate_of_call(relay_rig& rig, sig_event_setup setup) {
     const fake_call_ptr in = rig.line("GW1").offer(std::move(setup));
     for (const char* interface : {"GW2", "GW3"}) {
@@ -31,7 +31,7 @@ std::string fate_of_call(relay_rig& rig, sig_event_setup setup) {
                          : "waits";
 }
 
-TEST(relay_routes, maps_choose_the_destination_and_rewrite_the_numbers) {
+TEST(relay_routes, maps_select_the_destination_and_rewrite_the_numbers) {
     enum : bool { overlap, complete };
     const struct {
         const char* route;
@@ -68,7 +68,7 @@ TEST(relay_routes, maps_choose_the_destination_and_rewrite_the_numbers) {
     }
 }
 
-TEST(relay_routes, a_full_counter_passes_the_call_on_also_after_an_update) {
+TEST(relay_routes, a_full_counter_passes_the_call_to_the_next_route_also_after_an_update) {
     const auto lines = three_gateways_and(
         {"route RT0 /from GW1 /to GW2 ->,,,,GW2,,trunk,1 /to GW3 ->,,,,GW3,,spare,1"});
     relay_rig rig(lines);
@@ -107,7 +107,7 @@ std::string without(std::string text, const char* from, const char* through) {
     return text;
 }
 
-TEST(relay_call, digits_come_one_by_one_and_the_call_leaves_its_records) {
+TEST(relay_call, digits_arrive_one_by_one_and_the_call_is_recorded) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 00->9"}),
                   "/log /cdr-mode billing");
     sig_event_setup setup = rig.setup_to("0");
@@ -130,7 +130,8 @@ TEST(relay_call, digits_come_one_by_one_and_the_call_leaves_its_records) {
     EXPECT_EQ(in->cause(), cause_normal);
     EXPECT_TRUE(in->closed() && out->closed());
 
-    // Each line begins with the number of the call, and each record has its identifier.
+    // Each log line begins with the number of the call, and each record contains the call's
+    // identifier.
     EXPECT_EQ(
         without(rig.logged(), "CALL ", " "),
         "Alloc\n"
@@ -151,7 +152,7 @@ TEST(relay_call, digits_come_one_by_one_and_the_call_leaves_its_records) {
     EXPECT_EQ(without(rig.recorded(), "ref=", "&"), record("B", "out") + record("A", "in"));
 }
 
-TEST(relay_call, the_record_has_the_address_of_who_diverted_the_call) {
+TEST(relay_call, the_record_has_the_address_of_the_diverting_party) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2"}), "/cdr-mode billing");
     const fty_party eva{party_number::from_text("71"), {}, "sip:eva@a.example"};
     rig.line("GW1")
@@ -183,7 +184,7 @@ TEST(relay_call, only_a_failure_leads_to_the_next_route) {
     }
 }
 
-TEST(relay_call, maps_for_longer_numbers_count_for_no_attempt) {
+TEST(relay_call, maps_for_longer_numbers_do_not_count_as_attempts) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 12->,,,,GW2,m 1-> /to GW3 ->"}));
     rig.dial("GW1", "1");
     rig.line("GW2").take_call()->hang_up(cause_no_circuit);
@@ -191,7 +192,7 @@ TEST(relay_call, maps_for_longer_numbers_count_for_no_attempt) {
     EXPECT_TRUE(rig.line("GW3").take_call());
 }
 
-TEST(relay_call, only_the_maps_up_to_the_chosen_one_send_digits_after_the_answer) {
+TEST(relay_call, only_maps_up_to_the_selected_one_send_digits_after_the_answer) {
     relay_rig rig(
         three_gateways_and({"route RT0 /from GW1 /to MAP 1->1^7 /to GW2 -> /to MAP ->^9"}));
     rig.dial("GW1", "1");
@@ -201,7 +202,7 @@ TEST(relay_call, only_the_maps_up_to_the_chosen_one_send_digits_after_the_answer
     EXPECT_EQ(out->digits(), "7");
 }
 
-TEST(relay_call, a_disabled_port_places_none) {
+TEST(relay_call, a_disabled_port_places_no_calls) {
     relay_surroundings surroundings;
     const auto port = start_module<fake_signaling>("test_fake_signaling", "TEL1");
     const started_relay relay({"gateway GW1 - /addr 192.0.2.1", "interface TEL1 - - - /disabled",
@@ -211,8 +212,8 @@ TEST(relay_call, a_disabled_port_places_none) {
     EXPECT_EQ(port->refusal.value(), cause_destination_out_of_order);
 }
 
-TEST(relay_call, an_emergency_call_gets_the_channel_of_another) {
-    for (const bool caller_speaks : {false, true}) { // as one does who was called and transferred
+TEST(relay_call, an_emergency_call_takes_the_channel_of_another) {
+    for (const bool caller_speaks : {false, true}) { // like a caller who was called and transferred
         relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW2 1->1,,,,GW2,p 2->2"}));
         const fake_call_ptr other = rig.dial("GW1", "2"), emergency = rig.dial("GW1", "1");
         rig.line("GW2").take_call()->answer();
@@ -225,7 +226,7 @@ TEST(relay_call, an_emergency_call_gets_the_channel_of_another) {
     }
 }
 
-TEST(relay_call, it_outlives_the_interface_that_an_update_removes) {
+TEST(relay_call, a_call_survives_the_removal_of_its_interface) {
     relay_rig rig(three_gateways_and({"route RT0 /from GW1 /to GW3 ->"}));
     const fake_call_ptr in = rig.dial("GW1", "5"), out = rig.line("GW3").take_call();
     rig.update({"gateway GW1 - /addr 192.0.2.1"});
@@ -237,7 +238,7 @@ TEST(relay_call, it_outlives_the_interface_that_an_update_removes) {
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
-TEST(relay_call, it_keeps_its_rights_when_an_update_moves_its_interface) {
+TEST(relay_call, a_call_keeps_its_rights_when_an_update_moves_its_interface) {
     const std::vector<std::string> lines =
         three_gateways_and({"route RT0 /from GW1 /to GW2 2->", "route RT1 /from GW2 /to GW3 3->"});
     relay_rig rig(lines);
@@ -256,7 +257,7 @@ TEST(relay_call, it_keeps_its_rights_when_an_update_moves_its_interface) {
     EXPECT_TRUE(rig.line("GW3").take_call());
 }
 
-TEST(relay_interface, a_peer_without_address_is_listed_as_the_interface_itself) {
+TEST(relay_interface, a_peer_without_an_address_is_listed_as_the_interface_itself) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1 /alias 20"});
     const auto kind = [&] { return rig.command("regs").substr(0, 2); };
     EXPECT_EQ(kind(), "GK");
@@ -265,7 +266,7 @@ TEST(relay_interface, a_peer_without_address_is_listed_as_the_interface_itself) 
     EXPECT_EQ(kind(), "IF");
 }
 
-TEST(relay_registrar, an_alias_has_one_holder_who_knows_the_password_and_gets_its_calls) {
+TEST(relay_registrar, an_alias_belongs_to_one_endpoint_with_the_password) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "route RT0"});
     rig.vars.create("GW2", "AUTH", -1, "secret", vars_type::password);
     rig.update({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /type ep /pwd * /alias 20:anna,21",
@@ -282,7 +283,7 @@ TEST(relay_registrar, an_alias_has_one_holder_who_knows_the_password_and_gets_it
     EXPECT_TRUE(stack.admit("20", {.authenticated = 1}));
 }
 
-// Any event on any leg, with transfers and new configurations between.
+// Random events on any leg, with transfers and new configurations in between.
 class relay_disorder : public chance {
 public:
     using chance::chance;
@@ -353,7 +354,7 @@ private:
             rig_.setup_to("", one_in(4) ? event_list(any_facility()) : std::vector<event>());
         setup.cdpn = any_digits();
         setup.sending_complete = one_in(2);
-        setup.reference = one_in(5); // a stranger's
+        setup.reference = one_in(5); // an unknown endpoint
         if (const fake_call_ptr call =
                 rig_.line(pick({"GW1", "GW2", "GW3"})).offer(std::move(setup)))
             calls_.push_back(call);
@@ -382,7 +383,7 @@ private:
         }
     }
     void take_calls() {
-        serial_queue_run(); // an interface that has been removed is gone now
+        serial_queue_run(); // deletes removed interfaces
         for (const auto& line : rig_.stack().signalings)
             while (const fake_call_ptr call = line->take_call())
                 calls_.push_back(call);
@@ -397,7 +398,7 @@ private:
     std::vector<uint32_t> identities_;
 };
 
-TEST(relay_disorder, no_call_stays_and_all_counters_return_to_zero) {
+TEST(relay_disorder, no_call_remains_and_all_counters_return_to_zero) {
     play_disorder<relay_disorder>(200, 80, {"relay_entity"});
 }
 

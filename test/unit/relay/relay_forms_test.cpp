@@ -6,7 +6,7 @@
 namespace tarv_os {
 namespace {
 
-TEST(relay_forms, saving_the_number_maps_loses_nothing_else_of_an_interface) {
+TEST(relay_forms, saving_the_number_maps_keeps_all_else_of_an_interface) {
     for (const char* line :
          {"gateway GW1 - /name To%20Town /addr 192.0.2.1:1730 /setup-ack /no-faststart "
           "/suppress-fty "
@@ -28,7 +28,7 @@ TEST(relay_forms, saving_the_number_maps_loses_nothing_else_of_an_interface) {
     }
 }
 
-TEST(relay_forms, a_text_is_after_a_restart_what_was_given) {
+TEST(relay_forms, a_text_is_the_same_after_a_restart) {
     const std::string texts[] = {"Head office",
                                  "a+b & 100%",
                                  "%41%2B",
@@ -75,8 +75,8 @@ TEST(relay_forms, a_text_is_after_a_restart_what_was_given) {
     }
 }
 
-// Browsers refuse a page with half a character.
-TEST(relay_forms, long_texts_of_a_route_end_behind_a_character_and_harm_no_other) {
+// Browsers reject a page with an incomplete character.
+TEST(relay_forms, long_texts_of_a_route_end_after_a_whole_character) {
     std::string text = "Ring";
     for (int i = 0; i < 60; ++i)
         text += "\xe4\xbd\xa0";
@@ -94,7 +94,7 @@ TEST(relay_forms, long_texts_of_a_route_end_behind_a_character_and_harm_no_other
     EXPECT_TRUE(str::contains(page, "dial-to=\"2000\"") && str::contains(page, "count=\"5\""));
 }
 
-TEST(relay_forms, the_port_of_a_peer_stays_as_long_as_its_address) {
+TEST(relay_forms, the_port_of_a_peer_is_kept_with_its_address) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1:1730"});
     rig.command("submit-voip /save OK /id GW1 /name Town /prot H323 /addr 192.0.2.1");
     EXPECT_TRUE(str::contains(rig.lines()[0], " /addr 192.0.2.1:1730")) << rig.lines()[0];
@@ -102,7 +102,7 @@ TEST(relay_forms, the_port_of_a_peer_stays_as_long_as_its_address) {
     EXPECT_FALSE(str::contains(rig.lines()[0], "1730")) << rig.lines()[0];
 }
 
-TEST(relay_forms, each_map_of_a_route_is_changed_by_itself) {
+TEST(relay_forms, each_map_of_a_route_is_changed_separately) {
     relay_rig rig({"gateway GW1 - /addr 192.0.2.1", "gateway GW2 - /addr 192.0.2.2",
                    "route RT0 /from GW1 /to GW1 1->1 /to GW2 2->2"});
     rig.command("submit-route /save Delete /rt RT0 /map 1");
@@ -120,7 +120,7 @@ TEST(relay_forms, each_of_two_administrators_gets_an_answer) {
     EXPECT_EQ(first.heard(), "MODULE_CMD_RESULT");
 }
 
-TEST(relay_forms, an_administrator_makes_two_gateways_and_a_route_between_them) {
+TEST(relay_forms, an_administrator_creates_two_gateways_and_a_route_between_them) {
     relay_rig rig({"gateway GW1 -", "gateway GW2 -", "route RT0", "route RT1"});
     rig.command("submit-voip /save OK /id GW1 /prot H323 /voip-type gw /addr 192.0.2.1");
     rig.command(

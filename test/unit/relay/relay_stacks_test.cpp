@@ -1,4 +1,4 @@
-// The relay with the real SIP and H.323 modules, and their like as its peers.
+// The relay with the real SIP and H.323 modules, which also run on its peers.
 #include "common/protocol/h323/h450/h450_entity.h"
 #include "common/protocol/inet/dns/dns_message.h"
 #include "test/unit/hex.h"
@@ -11,7 +11,7 @@
 namespace tarv_os {
 namespace {
 
-// A device with a SIP module, whose call logic the test plays.
+// A device with a SIP module, whose call layer the test plays.
 struct sip_box {
     sip_box(memory_network& net, const std::string& name, uint8_t host)
         : host(net.add_host((name + "_NET").c_str(), ip_addr::v4(192, 0, 2, host))) {
@@ -92,7 +92,7 @@ TEST(relay_stacks, a_registered_phone_calls_over_the_second_trunk_after_the_firs
     EXPECT_TRUE(mem_client_count_is("relay_entity", 0));
 }
 
-TEST(relay_stacks, a_redirection_that_the_caller_does_not_understand_leads_to_the_next_route) {
+TEST(relay_stacks, a_redirection_ignored_by_the_caller_leads_to_the_next_route) {
     gateway_rig rig;
     rig.start({"gateway GW1 - /prot H323 /addr 192.0.2.1",
                "gateway GW2 - /prot SIP /addr 192.0.2.4 /port 5060",
@@ -107,12 +107,12 @@ TEST(relay_stacks, a_redirection_that_the_caller_does_not_understand_leads_to_th
     EXPECT_EQ(second.listener.heard(), "SIG_SETUP");
 }
 
-TEST(relay_stacks, calls_whom_the_dns_names_for_a_number) {
+TEST(relay_stacks, calls_the_address_found_by_enum_for_a_number) {
     gateway_rig rig;
     rig.vars.create("GATEWAY_NET", "DNS0", -1, "192.0.2.9", vars_type::text);
     memory_peer name_server(rig.net.add_host("NAMES", ip_addr::v4(192, 0, 2, 9)));
     name_server.bind_datagrams(53);
-    rig.own.host.mask = ip_addr::v4(255, 255, 255, 255); // else its media would cross networks
+    rig.own.host.mask = ip_addr::v4(255, 255, 255, 255); // otherwise its media would cross networks
     rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
                "gateway GW2 - /prot SIP /type enum /suffix enum.example /port 5062",
                "route RT0 /from GW1 /to GW2 0->49"});
@@ -147,7 +147,7 @@ TEST(relay_stacks, calls_whom_the_dns_names_for_a_number) {
 }
 
 TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {
-    // The references of the two channels decide which far end is asked for an offer.
+    // The references of the two channels decide which far end receives an offerless INVITE.
     for (const auto& [consults, step] : {std::pair(false, 1), {false, -1}, {true, 1}, {true, -1}}) {
         SCOPED_TRACE(lib_string("%u %i", consults, step));
         gateway_rig rig;
@@ -164,7 +164,7 @@ TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {
         app_call& transferred = first.accept();
         transferred.tell(sig_event_conn{.media = app_media(channels_command::select, 5000)});
 
-        // An endpoint makes an offer when it is asked for one, and answers one.
+        // An endpoint offers when it is asked to, and answers offers.
         const auto reply_to = [](const call_media& media, uint16_t port) {
             const bool offered = media.command == channels_command::proposal;
             return app_media(offered ? channels_command::select : channels_command::proposal, port);
@@ -207,7 +207,7 @@ TEST(relay_stacks, a_sip_phone_transfers_a_call_with_and_without_consultation) {
     }
 }
 
-TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_where_its_map_translates) {
+TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_if_its_map_translates_them) {
     for (const bool translates : {true, false}) {
         gateway_rig rig;
         rig.start({"gateway GW1 - /prot SIP /addr 192.0.2.4 /port 5060",
@@ -234,7 +234,7 @@ TEST(relay_stacks, a_call_from_sip_to_h323_carries_facilities_only_where_its_map
     }
 }
 
-// ---- Phones with media of their own
+// ---- Phones with their own media
 
 call_media phone_media(app_call& phone, channels_command command) {
     phone.channel.tell(
@@ -311,7 +311,7 @@ TEST(relay_stacks, a_call_from_sip_to_h323_is_held_and_transferred) {
         callee.forget();
         callee.tell(sig_event_rel{});
         for (app_call* phone : {&caller, &callee, &target}) {
-            phone->channel.tell(channel_event_media_reject{}); // nobody borrows its RTP channel
+            phone->channel.tell(channel_event_media_reject{}); // its RTP channel isn't lent
             const std::string heard = phone->heard_to_the_end();
             EXPECT_TRUE(heard.ends_with("SIG_REL")) << heard;
         }

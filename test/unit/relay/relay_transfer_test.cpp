@@ -28,7 +28,7 @@ TEST(relay_transfer, two_calls_of_one_user_are_joined) {
     EXPECT_TRUE(transferred->closed());
 }
 
-TEST(relay_transfer, a_name_goes_with_its_number) {
+TEST(relay_transfer, a_name_is_transferred_with_its_number) {
     services_rig rig;
     const auto [caller, user] = rig.connect("GW1", "GW2", "20");
     caller->say_facility(fty_event_ct_complete{
@@ -39,7 +39,7 @@ TEST(relay_transfer, a_name_goes_with_its_number) {
     EXPECT_FALSE(caller->last<fty_event_ct_complete>().redirection.name);
 }
 
-TEST(relay_transfer, an_identity_that_a_call_still_has_is_given_to_no_other) {
+TEST(relay_transfer, an_identity_in_use_is_not_given_to_another_call) {
     services_rig rig;
     const auto [first, party] = rig.connect("GW1", "GW2", "20");
     const auto [second, other] = rig.connect("GW1", "GW3", "30");
@@ -50,7 +50,7 @@ TEST(relay_transfer, an_identity_that_a_call_still_has_is_given_to_no_other) {
     }
 }
 
-TEST(relay_transfer, the_relay_calls_the_target_and_lets_the_user_go_when_it_rings) {
+TEST(relay_transfer, the_relay_calls_the_target_and_releases_the_user_when_it_rings) {
     services_rig rig;
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
     user->say_facility(fty_event_remote_hold{});
@@ -68,8 +68,8 @@ TEST(relay_transfer, the_relay_calls_the_target_and_lets_the_user_go_when_it_rin
     EXPECT_TRUE(transferred->joined_anew_with(*target));
 }
 
-// Whoever joins him by an identity does that, too, but ends no hold.
-TEST(relay_transfer, the_party_is_told_of_the_target) {
+// A device that joins the party by an identity notifies it itself, but ends no hold.
+TEST(relay_transfer, the_party_is_notified_of_the_target) {
     constexpr uint32_t none = 0, known_elsewhere = 0x30303032;
     const struct {
         bool held;
@@ -92,11 +92,11 @@ TEST(relay_transfer, the_party_is_told_of_the_target) {
         target->say_facility(
             fty_event_ct_initiate{known_elsewhere + 1, party_number::from_text("10")});
         rig.line("GW1").take_call()->answer();
-        EXPECT_FALSE(str::contains(party->heard(), "FTY_CT_COMPLETE")); // for nobody holds him now
+        EXPECT_FALSE(str::contains(party->heard(), "FTY_CT_COMPLETE")); // no longer on hold
     }
 }
 
-TEST(relay_transfer, who_is_transferred_twice_is_still_known) {
+TEST(relay_transfer, a_party_transferred_twice_is_still_identified) {
     services_rig rig;
     const auto [user, transferred] = rig.connect("GW1", "GW2", "20");
     user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
@@ -106,7 +106,7 @@ TEST(relay_transfer, who_is_transferred_twice_is_still_known) {
     EXPECT_EQ(rig.line("GW1").take_call()->setup().cgpn.digits(), "20");
 }
 
-TEST(relay_transfer, the_user_learns_that_it_has_failed) {
+TEST(relay_transfer, the_user_is_notified_of_a_failure) {
     const struct {
         const char* target;
         uint8_t cause;
@@ -119,12 +119,12 @@ TEST(relay_transfer, the_user_learns_that_it_has_failed) {
         if (const fake_call_ptr target = rig.line("GW3").take_call())
             target->hang_up(each.cause);
         EXPECT_EQ(user->cause(), each.cause);
-        EXPECT_EQ(user->last<fty_event_ct_initiate_result>().error, 1007); // phones read 1006
+        EXPECT_EQ(user->last<fty_event_ct_initiate_result>().error, 1007); // phones expect 1006
         EXPECT_EQ(user->last<fty_event_ct_initiate_result>().cause, each.cause);
     }
 }
 
-TEST(relay_transfer, a_full_port_has_the_target_already) {
+TEST(relay_transfer, if_the_port_is_full_an_identity_finds_the_target) {
     services_rig rig;
     const auto [first, transferred] = rig.connect("GW1", "GW2", "20");
     const auto [second, target] = rig.connect("GW3", "GW2", "21");
@@ -138,7 +138,7 @@ TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
     // The second party may have a phone at the same port.
     for (const auto& [line, number] : {std::pair{"GW3", "31"}, {"BRI1", "40"}}) {
         services_rig rig("i");
-        rig.connect("BRI1", "GW3", "30"); // a neighbour's
+        rig.connect("BRI1", "GW3", "30"); // a call of another phone
         const auto [held, first, active, second] = rig.hold_and_connect(line, number);
         held->say_facility(fty_event_q950_ect_execute{});
         EXPECT_TRUE(first->joined_anew_with(*second)) << line;
@@ -148,7 +148,7 @@ TEST(relay_transfer, an_isdn_phone_joins_only_its_own_calls) {
     }
 }
 
-TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
+TEST(relay_transfer, an_identity_lets_one_new_call_replace_a_leg) {
     services_rig rig;
     const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
     const fty_event_ct_setup replaces{identity_of(*replaced)};
@@ -163,7 +163,7 @@ TEST(relay_transfer, an_identity_lets_one_new_call_take_the_place_of_a_leg) {
     EXPECT_FALSE(far_end->is_over());
 }
 
-TEST(relay_transfer, an_isdn_phone_may_transfer_who_has_taken_a_place_by_an_order) {
+TEST(relay_transfer, an_isdn_phone_may_transfer_a_party_that_replaced_another) {
     services_rig rig("i");
     const auto [phone, replaced] = rig.connect("BRI1", "GW2", "20");
     const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*replaced)});
@@ -173,7 +173,7 @@ TEST(relay_transfer, an_isdn_phone_may_transfer_who_has_taken_a_place_by_an_orde
     EXPECT_TRUE(taker->joined_anew_with(*target));
 }
 
-TEST(relay_transfer, a_leg_whose_place_is_taken_is_let_go_also_when_the_taker_moves_on) {
+TEST(relay_transfer, a_replaced_leg_is_released_even_if_the_new_party_is_transferred) {
     services_rig rig;
     const auto [replaced, far_end] = rig.connect("GW1", "GW2", "20");
     const fake_call_ptr taker = rig.dial("GW3", "0", fty_event_ct_setup{identity_of(*replaced)});
@@ -182,7 +182,7 @@ TEST(relay_transfer, a_leg_whose_place_is_taken_is_let_go_also_when_the_taker_mo
     EXPECT_TRUE(replaced->closed());
 }
 
-TEST(relay_transfer, who_transfers_a_party_to_the_music_is_let_go_at_once) {
+TEST(relay_transfer, a_user_who_transfers_a_party_to_the_music_is_released_immediately) {
     services_rig rig("", "/moh");
     const auto [party, user] = rig.connect("BRI1", "GW2", "20");
     user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("40")});
@@ -191,7 +191,7 @@ TEST(relay_transfer, who_transfers_a_party_to_the_music_is_let_go_at_once) {
     EXPECT_FALSE(party->is_over());
 }
 
-TEST(relay_transfer, who_was_held_at_a_port_hears_the_target_alone) {
+TEST(relay_transfer, a_party_held_at_a_port_hears_only_the_target) {
     services_rig rig;
     const auto [user, held] = rig.connect("GW1", "BRI1", "40");
     user->say_facility(fty_event_remote_hold{});
@@ -214,7 +214,7 @@ TEST(relay_transfer, an_isdn_phone_joins_its_two_calls_by_hanging_up) {
     EXPECT_TRUE(mem_client_count_is("relay_entity", 1));
 }
 
-TEST(relay_transfer, digits_behind_the_number_wait_for_the_answer_of_who_is_transferred_to) {
+TEST(relay_transfer, digits_after_the_number_wait_for_the_answer_of_the_transfer_target) {
     services_rig rig;
     const auto [held, first] = rig.connect("BRI1", "GW2", "20");
     sig_event_setup setup = rig.relay.setup_to("40");
@@ -246,7 +246,7 @@ TEST(relay_transfer, phones_at_two_interfaces_may_have_the_same_reference) {
     EXPECT_TRUE(second->closed());
 }
 
-TEST(relay_transfer, who_waits_for_a_held_party_is_let_go_when_that_has_left_or_stays_held) {
+TEST(relay_transfer, a_party_waiting_for_a_held_one_is_released_when_that_leaves_or_stays_held) {
     for (const bool leaves : {true, false}) {
         services_rig rig;
         const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
@@ -259,7 +259,7 @@ TEST(relay_transfer, who_waits_for_a_held_party_is_let_go_when_that_has_left_or_
     }
 }
 
-TEST(relay_transfer, a_phone_may_hang_up_one_call_before_it_asks_to_join_both) {
+TEST(relay_transfer, a_phone_may_hang_up_one_call_before_it_requests_the_transfer) {
     services_rig rig("i");
     const auto [held, first, active, second] = rig.hold_and_connect("GW3", "30");
     active->say(sig_event_rel{.transfer = true});
@@ -283,7 +283,7 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_refuses_to) {
     EXPECT_TRUE(second->closed());
 }
 
-TEST(relay_transfer, when_the_gateway_never_joins_them_both_parties_leave_together) {
+TEST(relay_transfer, if_the_gateway_never_joins_them_both_parties_are_released) {
     for (const bool held_one_leaves : {true, false}) {
         services_rig rig;
         const auto [held, first, active, second] = rig.hold_and_connect("GW2", "21");
@@ -306,7 +306,7 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answe
             std::swap(held, active);
         for (const fake_call_ptr& leg : {active, held})
             leg->say(sig_event_rel{.transfer = phone != asks});
-        first->say_facility(fty_event_ct_identify{}); // has nobody to transfer
+        first->say_facility(fty_event_ct_identify{}); // it has no other call to transfer to
         run_for(6 * ticks_per_second);
         EXPECT_TRUE(first->joined_anew_with(*second));
         second->hang_up();
@@ -314,7 +314,7 @@ TEST(relay_transfer, the_relay_connects_two_parties_whose_gateway_does_not_answe
     }
 }
 
-TEST(relay_transfer, who_has_been_transferred_may_transfer_in_his_turn) {
+TEST(relay_transfer, a_transferred_party_may_transfer_too) {
     services_rig rig;
     const auto [phone, user] = rig.connect("BRI1", "GW2", "20");
     phone->say(sig_event_cei{.reference = 7});
@@ -329,7 +329,7 @@ TEST(relay_transfer, who_has_been_transferred_may_transfer_in_his_turn) {
     EXPECT_TRUE(first->joined_anew_with(*second));
 }
 
-TEST(relay_transfer, who_has_transferred_a_call_is_let_go_when_its_party_transfers_on) {
+TEST(relay_transfer, a_user_who_has_transferred_a_call_is_released_when_its_party_transfers_again) {
     services_rig rig;
     const auto [user, party] = rig.connect("GW1", "GW2", "20");
     user->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
@@ -355,7 +355,7 @@ TEST(relay_transfer, isdn_names_the_other_call_by_its_link) {
     EXPECT_TRUE(second->closed());
 }
 
-TEST(relay_transfer, two_calls_that_a_pbx_has_joined_take_the_short_way) {
+TEST(relay_transfer, two_calls_joined_by_a_pbx_are_connected_directly) {
     services_rig rig("i");
     const auto [caller, user] = rig.connect("BRI1", "GW2", "20");
     const auto [consultation, target] = rig.connect("GW2", "BRI1", "40");

@@ -1,4 +1,4 @@
-// A relay with gateways, a port, ENUM and video, for what it does beyond connecting calls.
+// A relay with gateways, a port, ENUM and video, for services other than connecting calls.
 #pragma once
 
 #include "common/media/rtpch.h"
@@ -11,7 +11,7 @@
 
 namespace tarv_os {
 
-// Reads every encoding that a test says a facility has.
+// Reads each encoding that a test assigns to a facility.
 struct port_facilities final : facility_entity {
     using facility_entity::facility_entity;
     static inline bool fails = false;
@@ -35,7 +35,7 @@ struct isdn_port : fake_signaling {
     voip_protocol get_prot() override { return protocol; }
     voip_protocol protocol = voip_protocol::tsip;
 
-    // The relay's second listener is that for signalling outside of calls.
+    // The relay's second listener is for signalling outside calls.
     void tell_outside_calls(event facility) {
         listener().say(
             sig_event_cei_facility{.facilities = {{event_to_packet(std::move(facility))}}});
@@ -78,7 +78,7 @@ struct video_ports : rtpch_if {
 };
 inline module_of<recording_module<video_ports>> video_ports_kind("test_video_ports");
 
-// The first digit chooses: 1 to 3 a gateway, 4 the port, 5 ENUM and then GW3.
+// The first digit selects the destination: 1 to 3 a gateway, 4 the port, 5 ENUM and then GW3.
 struct services_rig : relay_surroundings {
     explicit services_rig(const char* flags = "", const char* options_of_sources = "")
         : relay({lib_string("gateway GW1 - /addr 192.0.2.1 %s", options_of_sources),
@@ -117,7 +117,7 @@ struct services_rig : relay_surroundings {
         out->heard();
         return {in, out};
     }
-    // An ISDN phone holds a party, and talks with another.
+    // An ISDN phone with one party on hold and another connected.
     struct two_calls {
         fake_call_ptr held, first, active, second;
     };

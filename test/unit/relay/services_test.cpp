@@ -1,5 +1,5 @@
-// What the relay does for calls beyond connecting them: diversion, completion, ENUM, and media that
-// pass through it. relay_transfer_test.cpp has transfers.
+// The relay's services for calls: diversion, completion, ENUM, and media that pass through it.
+// Transfers are in relay_transfer_test.cpp.
 #include "common/protocol/inet/dns_record.h"
 #include "test/unit/relay/services_rig.h"
 #include "test/unit/rig/disorder.h"
@@ -11,7 +11,7 @@ namespace {
 
 // ---- Other facilities
 
-TEST(relay_facilities, the_map_decides_which_go_on_and_a_port_is_answered_for) {
+TEST(relay_facilities, the_map_decides_which_are_passed_on_and_the_relay_answers_for_a_port) {
     const struct {
         const char *flags, *to;
         event facility;
@@ -31,7 +31,7 @@ TEST(relay_facilities, the_map_decides_which_go_on_and_a_port_is_answered_for) {
     }
 }
 
-TEST(relay_facilities, a_diversion_goes_on_once_with_its_number_mapped) {
+TEST(relay_facilities, a_diversion_is_passed_on_once_with_its_number_mapped) {
     services_rig rig("i");
     rig.dial("GW1", "20",
              fty_event_diverting_leg2{.reason = 2, .diverting = {party_number::from_text("71")}});
@@ -41,8 +41,8 @@ TEST(relay_facilities, a_diversion_goes_on_once_with_its_number_mapped) {
     EXPECT_EQ(out->last<fty_event_diverting_leg2>().reason, 2);
 }
 
-// The exchange diverts a call in one of two ways. Where the first fails the relay asks for the
-// other, and the phone hears only how it ended.
+// The exchange supports one of two kinds of diversion. If the first fails, the relay requests the
+// other, and the phone gets only the final result.
 TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
     constexpr int32_t q932 = 0, h450 = 1;
     const auto say = [](fake_call& call, int32_t encoding, event facility) {
@@ -77,7 +77,7 @@ TEST(relay_facilities, a_phone_diverts_a_call_back_to_the_exchange) {
     }
 }
 
-TEST(relay_facilities, a_redirection_that_the_caller_does_not_follow_leads_to_the_next_route) {
+TEST(relay_facilities, a_redirection_ignored_by_the_caller_leads_to_the_next_route) {
     for (const bool refuses : {true, false}) {
         const relay_surroundings given;
         const auto phones = start_module<isdn_port>("test_isdn_port", "BRI1"),
@@ -101,9 +101,9 @@ TEST(relay_facilities, a_redirection_that_the_caller_does_not_follow_leads_to_th
     }
 }
 
-// ---- The time that ISDN tells
+// ---- The time sent by ISDN
 
-TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_its_last_night) {
+TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_the_last_night_of_summer_time) {
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     tzset();
     const relay_surroundings given;
@@ -112,7 +112,7 @@ TEST(relay_facilities, the_clock_follows_isdn_also_in_summer_and_in_its_last_nig
     const started_relay relay({"interface BRI1 - . - /set-time", "interface BRI2 - . -",
                                "route RT0 /from BRI2 /to BRI1 2->2"},
                               {});
-    constexpr int64_t when_summer_ends = 1792888200; // half past two, for the first time
+    constexpr int64_t when_summer_ends = 1792888200; // half past two, the first time that night
     const struct {
         int64_t own;
         std::array<uint8_t, 5> told; // year, month, day, hour, minute
@@ -147,7 +147,7 @@ fake_call_ptr ask_for_completion(services_rig& rig) {
     return rig.line("GW1").offer(std::move(request));
 }
 
-TEST(relay_completion, a_request_goes_to_the_network_outside_of_calls_until_it_is_withdrawn) {
+TEST(relay_completion, a_request_goes_to_the_network_outside_calls_until_it_is_cancelled) {
     services_rig rig("i");
     const fake_call_ptr asker = ask_for_completion(rig);
     EXPECT_FALSE(rig.port->take_call());
@@ -175,7 +175,7 @@ TEST(relay_completion, is_offered_to_callers_on_isdn) {
     }
 }
 
-TEST(relay_completion, a_request_without_answer_is_released) {
+TEST(relay_completion, a_request_without_an_answer_is_released) {
     services_rig rig("i");
     const fake_call_ptr asker = ask_for_completion(rig);
     run_for(3 * ticks_per_second);
@@ -209,7 +209,7 @@ TEST(relay_enum, the_setup_waits_for_all_digits_the_record_and_the_address) {
         dns.tell(dns_event_gethostbyname_result{.addr = found, .context = question.context});
     };
 
-    // Each digit comes while an answer to those before is under way.
+    // Each digit arrives while the query for the previous ones is pending.
     EXPECT_EQ(dns.last<dns_event_query>().name, "5.enum.example");
     in->say(sig_event_info{.cdpn = party_number::from_text("1")});
     answer({});
@@ -231,7 +231,7 @@ TEST(relay_enum, the_setup_waits_for_all_digits_the_record_and_the_address) {
     EXPECT_TRUE(out->setup().sending_complete);
 }
 
-TEST(relay_enum, an_unknown_number_takes_the_next_route_if_the_caller_is_still_there) {
+TEST(relay_enum, an_unknown_number_uses_the_next_route_if_the_caller_is_still_there) {
     for (const bool waits : {true, false}) {
         services_rig rig("", "/media-relay");
         const fake_call_ptr in = rig.dial("GW1", "51");
@@ -292,7 +292,7 @@ TEST(relay_media, video_passes_through_two_ports_of_the_relay) {
     EXPECT_EQ(sends_to(1), "10.0.0.2:8000,8001 98<97");
 }
 
-TEST(relay_media, one_call_to_the_music_feeds_all_held_calls_until_the_last_has_gone) {
+TEST(relay_media, one_call_to_the_music_serves_all_held_calls_until_the_last_ends) {
     services_rig rig("", "/moh");
     const fake_call_ptr first = rig.dial("BRI1", "40"), early = rig.dial("BRI1", "40");
     const fake_call_ptr music = rig.port->take_call();
@@ -313,7 +313,7 @@ TEST(relay_media, one_call_to_the_music_feeds_all_held_calls_until_the_last_has_
     EXPECT_TRUE(next->closed() && with_it->closed());
 }
 
-// ---- All of them at once
+// ---- All services at random
 
 class services_disorder : public chance {
 public:
@@ -348,7 +348,7 @@ public:
             answer_lookups();
             rig_.hang_up_all();
         }
-        run_for(17 * ticks_per_second); // until the offers of completion have expired
+        run_for(17 * ticks_per_second); // all offers of call completion expire
     }
 
 private:
@@ -360,7 +360,7 @@ private:
         return open;
     }
 
-    // A line has no channel, makes no calls, or can't say what it should.
+    // Makes a line run out of channels, refuse calls, or fail to encode facilities.
     void make_trouble() {
         fake_signaling& line = rig_.line(pick({"GW1", "GW2", "GW3", "BRI1"}));
         line.refuses_media = one_in(2);
@@ -414,7 +414,7 @@ private:
     const fake_call_ptr first_listener_ = rig_.port->open_calls().at(0);
 };
 
-TEST(relay_services_disorder, no_call_no_channel_and_no_request_stays) {
+TEST(relay_services_disorder, no_call_channel_or_request_remains) {
     play_disorder<services_disorder>(400, 80, {"relay_entity", "relay_cc"});
 }
 

@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// At the sub-object of that type, which has the type's name.
+// Connects to the sub-object of that type, which is named like its type.
 class websocket_client : public serial {
 public:
     websocket_client(started_pbx& at, const std::string& type, module_event_login login = {})
@@ -21,7 +21,7 @@ public:
     }
     ~websocket_client() override { log_out(); }
 
-    // What has come since the last call; "(closed)" for the end.
+    // Returns all that has arrived since the last call; "(closed)" for the end.
     std::string say(std::string_view message) {
         send(pbx_, module_event_message{.data = packet(message), .context = result.context});
         return heard();
@@ -81,9 +81,9 @@ public:
         login.add_string(top, "digest", digest("ClientAuth"));
         return say(login.encode().str());
     }
-    std::string server_digest; // that proves the PBX
+    std::string server_digest; // proves the identity of the PBX
 
-    // For its first line: with a description whose media end at that port.
+    // Sends a media command for the first line, with an SDP whose media are at that port.
     std::string send_media(const char* command, int channel, int port) {
         return gist(say(
             lib_string(R"({"messageType":"SigChannels","id":1,"channelId":%u,"command":"%s","sdp":)"
@@ -94,7 +94,8 @@ public:
     std::string heard_media() { return gist(heard()); }
 
 private:
-    // "Offer 4000" of a message about media: the command and the first port. All of any other.
+    // Shortens a message about media to its command and first port: "Offer 4000". Others stay as
+    // they are.
     static std::string gist(const std::string& message) {
         constexpr std::string_view command = "\"command\":\"", media = "m=audio ";
         const size_t at = message.find(command), port = message.find(media);

@@ -1,4 +1,4 @@
-// What stands above a protocol stack, as a test plays it.
+// The call layer above a protocol stack, as a test plays it.
 #pragma once
 
 #include "common/lib/format.h"
@@ -12,14 +12,14 @@
 
 namespace tarv_os {
 
-// Keeps the events that it gets, and sends those of the test to its partner.
+// Records the events that it receives, and sends events of the test to its partner.
 template <class Serial = serial>
 class event_recorder : public Serial {
 public:
     explicit event_recorder(const char* name = "APP") : Serial(name) {}
 
-    // The names of those since the last call: "SIG_ALERT SIG_FACILITY(FTY_REMOTE_HOLD)". It leaves
-    // out SIG_MEDIA_INFO, which follows most exchanges.
+    // The names of the events since the last call: "SIG_ALERT SIG_FACILITY(FTY_REMOTE_HOLD)".
+    // Leaves out SIG_MEDIA_INFO, which follows most exchanges.
     std::string heard() {
         std::string names;
         for (const event& e : news())
@@ -109,7 +109,7 @@ inline voip_provider& provider_in(module_entity& stack) {
     return *get_interface<voip_provider>(*stack.get_serial());
 }
 
-// G.711 A-law that ends somewhere else, at 10.0.0.2.
+// G.711 A-law media of another device, at 10.0.0.2.
 inline call_media app_media(channels_command command, uint16_t port = 4000,
                             channels_type type = channels_type::remote) {
     channels record{.type = type};
@@ -127,7 +127,7 @@ inline uint16_t first_port_of(const call_media& media) {
     return channels::decode(media.channels).coders.at(0).port;
 }
 
-// Where that side has been told last to send its media; 0 for nowhere.
+// The port to which that side was last told to send its media; 0 for none.
 inline uint16_t peer_port(app_call& side) {
     uint16_t port = 0;
     for (event& e : side.events)
@@ -137,8 +137,8 @@ inline uint16_t peer_port(app_call& side) {
     return port;
 }
 
-// In a call, with media that end at one port. Whenever it has followed, it has agreed to whatever
-// it was asked for.
+// A party in a call, with media at one port. follow() agrees to every media request received so
+// far.
 struct agreeing_party {
     app_call& call;
     uint16_t port;

@@ -113,7 +113,7 @@ std::string pbx_client_app::take_answers() {
     return answer;
 }
 
-// An answer with the right number and signature loses them.
+// Removes the number and signature from an answer if they are right.
 std::string pbx_client_app::checked(std::string answer, const char* element) {
     const std::string end = lib_string(" seq=\"%u\" digest=\"%s\"/>", number_,
                                        hex_of_bytes(keys.of_reply(number_, element)));

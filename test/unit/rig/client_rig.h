@@ -12,11 +12,12 @@
 
 namespace tarv_os {
 
-// The sub-object "CLIENT", and the password "secret-NAME" for each user.
+// A PBX with the sub-object "CLIENT", on which each user has the password "secret-NAME".
 struct client_rig : pbx_rig {
     explicit client_rig(const std::string& options = {}, const std::string& client_options = {});
 
-    // With a phone. The attributes are those of <user>, further elements stand beside it.
+    // Adds a user with a phone. The attributes are those of <user>; further elements are put next
+    // to it.
     pbx_phone add_account(const std::string& name, const std::string& number,
                           const std::string& attributes = {},
                           std::vector<std::string> elements = {});
@@ -25,27 +26,28 @@ private:
     uint16_t last_port_ = 5000; // of the phones
 };
 
-// It always has a request for updates waiting, as real ones do, and checks each signature.
+// A client program. Like a real one, it always has a request for updates open. It checks each
+// signature.
 class pbx_client_app : public event_recorder<> {
 public:
     using argument_list = std::vector<std::pair<const char*, std::string>>;
 
-    explicit pbx_client_app(serial& pbx);                 // has connected
+    explicit pbx_client_app(serial& pbx);                 // connected
     pbx_client_app(serial& pbx, const std::string& name); // and logged in
     explicit pbx_client_app(const started_pbx& at) : pbx_client_app(at.pbx().own_serial()) {}
     pbx_client_app(const started_pbx& at, const std::string& name)
         : pbx_client_app(at.pbx().own_serial(), name) {}
 
     std::string log_in(const std::string& name, const std::string& password,
-                       const std::string& profile = {}); // gives the answer
+                       const std::string& profile = {}); // returns the answer
 
     bool connected() const { return !welcome_.empty(); }
     const std::string& welcome() const { return welcome_; } // the answer to the login
 
-    // A signed request, with all arguments that are signed, the absent ones empty. Gives "ok", or
-    // the whole answer if it is another.
+    // Sends a signed request. The arguments must be all signed ones, absent ones as empty. Returns
+    // "ok", or else the whole answer.
     std::string ask(const std::string& message, const argument_list& arguments = {});
-    // The same in which something is wrong.
+    // Sends a request with a wrong signature or number.
     std::string ask_badly(const std::string& message, const argument_list& arguments,
                           const std::string& signed_words, int number_ahead = 0);
     std::string post(const std::string& message, const argument_list& arguments); // not signed

@@ -29,7 +29,7 @@ public:
     bool upload_result_comes_early = false; // for the pieces before the last
     uint32_t ticks_to_upload = 0;           // each piece
 
-    // What the streams were given.
+    // Data written to the streams.
     std::vector<std::string> commands; // and lines for the configuration store
     std::vector<std::string> logins;   // "user@domain"
     std::string uploaded;

@@ -1,4 +1,4 @@
-// The module "test_device_certificate": a certificate manager that is just enough for DTLS.
+// The module "test_device_certificate": a minimal certificate manager for DTLS.
 #pragma once
 
 #include "common/protocol/tls/certificate_manager.h"
@@ -7,7 +7,7 @@
 
 namespace tarv_os {
 
-// Each instance has a certificate of its own.
+// Each instance has its own certificate.
 struct device_certificate final : serial, module_entity, certificate_manager {
     explicit device_certificate(arguments args) : serial("CERT"), module_entity(args[0]) {}
     serial* get_serial() override { return this; }

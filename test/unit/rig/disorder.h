@@ -1,7 +1,8 @@
-// Drives a test in which all sides do anything at any time.
+// Drives a test in which all sides act at random.
 //
 //     class pbx_disorder : public chance { ... void step(); void wind_up(); };
-//     TEST(pbx_disorder, nothing_stays) { play_disorder<pbx_disorder>(300, 60, {"pbx_connector"});
+//     TEST(pbx_disorder, leaves_no_objects) {
+//         play_disorder<pbx_disorder>(300, 60, {"pbx_connector"});
 //     }
 #pragma once
 
@@ -12,7 +13,7 @@
 
 namespace tarv_os {
 
-// The same choices for the same seed.
+// Makes the same choices for the same seed.
 class chance {
 public:
     explicit chance(unsigned seed) : numbers_(seed) {}
@@ -29,8 +30,8 @@ private:
     std::minstd_rand numbers_;
 };
 
-// Makes a Players(seed) for each seed, lets it take its steps and wind up, and then wants no object
-// of those memory classes. The first seed that fails is the last.
+// For each seed, makes a Players(seed), lets it take its steps and wind up, and then expects no
+// object of those memory classes to be left. Stops after the first seed that fails.
 template <class Players>
 void play_disorder(unsigned seeds, int steps, std::initializer_list<const char*> must_be_gone) {
     for (unsigned seed = 1; seed <= seeds && !testing::Test::HasFailure(); ++seed) {

@@ -1,10 +1,10 @@
-// An IP stack whose peers are the test, for tests and measurements without a script.
+// An IP stack whose peers the test plays, for tests and measurements without a script.
 //
 //     modman::start_cmdline("test_fake_network NET"); // or as a member: fake_network net{"NET"};
 //     net.datagram({phone, 5060}, "OPTIONS ...");
 //     for (const auto& message : net.take_sent()) ...
 //
-// What the test makes happen has been handled when the call returns.
+// Each call returns after everything it caused has been handled.
 #pragma once
 
 #include "common/lib/certificate_names.h"
@@ -24,7 +24,7 @@ class fake_socket final : public socket {
 public:
     fake_socket(fake_network& network, const char* name) : socket(name), network_(network) {}
 
-    // The peer of a connection sends, closes its side, or is gone.
+    // The peer of a connection sends, closes its side, or fails.
     void receive(std::string_view bytes) {
         arrived_ += bytes;
         deliver();
@@ -38,15 +38,15 @@ public:
         end();
         serial_queue_run();
     }
-    // A server that has let the connection wait takes it.
+    // Accepts a connection that waits because `servers_answer` is false.
     void answer(const certificate_names& server = {}) {
         connected(server);
         serial_queue_run();
     }
 
-    std::string heard; // the events of its user, but for data: "SOCKET_BIND SOCKET_CONNECT "
+    std::string heard; // the events of its user, except data: "SOCKET_BIND SOCKET_CONNECT "
     text local_cert_name;
-    bool reads = true; // the peer; else what is sent to it piles up
+    bool reads = true; // else the peer doesn't read, and sent data piles up
 
 private:
     friend class fake_network;
@@ -106,14 +106,15 @@ public:
 
     ip_addr own_addr = ip_addr::v4(10, 0, 0, 1);
     ip_addr mask = str::to_ip("ffff:ffff:ffff:ffff:ffff:ffff:ffff:ff00").address;
-    bool tls = false;               // as the provider says of itself; nothing is encrypted
-    bool routes_to_nobody = true;   // else the unspecified address has no local one
+    bool tls = false;               // as the provider reports; nothing is encrypted
+    bool routes_to_nobody = true;   // else no local address for the unspecified one
     bool servers_answer = true;     // else a new connection waits for answer() or reset()
-    bool sockets_linger = false;    // one that is shut down waits for reset()
-    certificate_names server;       // what they show
-    serial_ptr<fake_socket> newest; // the socket that was made last
+    bool sockets_linger = false;    // after a shutdown a socket waits for reset()
+    certificate_names server;       // presented by the servers
+    serial_ptr<fake_socket> newest; // the socket created last
 
-    // To the own address, unless another one is given. Lost when nobody has the port.
+    // Sends to our address unless `to` gives another. The datagram is lost if no socket has the
+    // port.
     void datagram(const sip_socket_addr& from, std::string_view data,
                   sip_socket_addr to = {.port = sip_default_port()}) {
         if (fake_socket* bound = port_socket(to.port))
@@ -126,7 +127,7 @@ public:
         serial_queue_run();
     }
 
-    // The socket that takes the connection; null when it is refused.
+    // Returns the socket that accepts the connection; null if it is refused.
     serial_ptr<fake_socket> connect(const sip_socket_addr& from, uint16_t port = sip_default_port(),
                                     const certificate_names& client = {}) {
         offer_ = {from, client};
@@ -184,7 +185,7 @@ private:
         serial_ptr<fake_socket> taker;
     } offer_;
     std::map<const serial*, std::unique_ptr<fake_socket>> sockets_;
-    std::map<uint16_t, serial_ptr<fake_socket>> ports_; // the first that was bound to each
+    std::map<uint16_t, serial_ptr<fake_socket>> ports_; // the first socket bound to each
     std::vector<message> sent_;
     uint16_t next_port_ = 40000;
 };

@@ -1,7 +1,7 @@
-// A protocol stack whose endpoints the test plays, for the call logic above it.
+// A protocol stack whose endpoints the test plays, for the call layer above it.
 //
-// Its calls behave as those of a real one: they close their channel before they release, answer a
-// release with their own, and take part in an unpause. Nothing is asked of the kernel.
+// Its calls behave like those of a real stack: they close their channel before they release, answer
+// a release with their own, and take part in an unpause. They call no kernel services.
 #pragma once
 
 #include "common/os/serial_ptr.h"
@@ -14,36 +14,37 @@ namespace tarv_os {
 
 class fake_signaling;
 
-// Keeps what the call logic sends it. Whoever holds it may look at it after it has been closed.
-// What the test makes it do has been handled by all when the call returns.
+// Records what the call layer sends to it. Holders may still look at it after it has been closed.
+// Each call returns after everything it caused has been handled.
 class fake_call final : public event_recorder<call> {
 public:
     explicit fake_call(fake_signaling& on);
 
-    void say(event e); // nothing once it has released
+    void say(event e); // does nothing after the release
     void say_facility(event facility);
     void alert() { say(sig_event_alert{}); }
-    void answer(); // with media, if it was offered any
+    void answer(); // with media if any were offered
     void hang_up(uint8_t cause = cause_normal);
     void press(char digit);
 
     const sig_event_setup& setup() const { return last<sig_event_setup>(); }
     bool is_over() const { return over_; } // by either side
-    // A real stack ends a call whose setup nobody answers, and hears of each answer's arrival.
+    // Like a real stack after a time-out: ends a call whose setup was never answered, else confirms
+    // the answer.
     void give_up_waiting();
-    int cause() const; // of the call logic's release; -1 without one
+    int cause() const; // of the call layer's release; -1 without one
     bool closed() const { return closed_; }
     bool paused() const { return channel_ && channel_->paused; }
-    // The two have been told of each other in the last unpause.
+    // True if the last unpause connected the channels of the two calls.
     bool joined_anew_with(const fake_call& other) const;
-    std::string digits() const { return channel_ ? channel_->digits : ""; } // that it was sent
-    // What else its channel was sent, and an event from there.
+    std::string digits() const { return channel_ ? channel_->digits : ""; } // those sent to it
+    // Other events sent to its channel, and an event from there.
     event_recorder<>& media() const { return *channel_; }
     void media_says(event e);
 
-    // What it is sent can't be sent on, which ends the call.
+    // The endpoint can't be reached: any event for it ends the call.
     bool unreachable = false;
-    // It lets a release wait for finish_release(), as a slow network would.
+    // A release waits for finish_release(), as on a slow network.
     bool slow = false;
     void finish_release();
 
@@ -84,27 +85,27 @@ private:
 };
 using fake_call_ptr = std::shared_ptr<fake_call>;
 
-// Also a module of its own, "test_fake_signaling", as a source of tones is.
+// Also a module of its own, "test_fake_signaling", which serves as a source of tones.
 class fake_signaling : public event_recorder<signaling> {
 public:
     using event_recorder::event_recorder;
 
-    // A call from an endpoint. Null when it is refused, and `refusal` says why.
+    // A call from an endpoint. Returns null if it is refused, with the cause in `refusal`.
     fake_call_ptr offer(sig_event_setup setup);
     cause_ie refusal;
     fake_call& listener() const { return *listener_; } // the newest
-    // The oldest call to that endpoint which hasn't been taken yet, or null.
+    // The oldest call to that endpoint which the test hasn't taken yet, or null.
     fake_call_ptr take_call(context_t reference = 0);
     std::vector<fake_call_ptr> open_calls() const; // the oldest first, without the listener
 
-    // It has registered outside. A signaling that is used again tells it again, as real ones do.
+    // Reports that it has registered. A reused signaling reports it again, as real ones do.
     void come_up(ras_event_registration_up up);
 
     signaling_config config;
-    std::vector<uint16_t> coders; // that the channels of its calls list; empty: they list none
-    bool full = false;            // it makes no more calls
+    std::vector<uint16_t> coders; // listed by the channels of its calls; empty: none
+    bool full = false;            // it creates no more calls
     bool refuses_media = false;   // its calls get no more channels
-    bool is_analogue = false;     // its phones hear the tones of the call logic
+    bool is_analogue = false;     // its phones hear the tones of the call layer
 
     voip_protocol get_prot() override { return voip_protocol::h323; }
     call* create_call(serial& user, context_t context, uint32_t, const char*, bool) override;
@@ -129,7 +130,7 @@ class fake_stack : public voip_provider {
 public:
     using voip_provider::voip_provider;
 
-    // Registers an endpoint under a name or a number, and gives its reference; 0 when refused.
+    // Registers an endpoint under a name or a number. Returns its reference; 0 if it is refused.
     context_t admit(std::string_view alias, ras_event_registration request = {});
     void unregister(context_t reference);
 
@@ -138,7 +139,7 @@ public:
 
     voip_protocol get_protocol() override { return protocol; }
     voip_protocol protocol = voip_protocol::h323;
-    bool reuses_signalings = false; // those that a new configuration offers
+    bool reuses_signalings = false; // those passed with a new configuration
     signaling* create_voip_signaling(const signaling_config& config) override;
     serial* create_gatekeeper(const char*, serial& user, context_t context, const char*) override;
 

@@ -1,5 +1,5 @@
-// The time that earlier tests of the process have let pass, and what they took from the kernel,
-// don't reach the next one.
+// Resets the time and the kernel's counters before each test, so that earlier tests of the process
+// have no influence.
 #include "test/os/kernel.h"
 
 #include <gtest/gtest.h>

@@ -11,7 +11,7 @@ packet h323_aliases(const char* name, std::string_view number) {
     return list;
 }
 
-// ---- The call logic
+// ---- The call layer
 
 h323_line::h323_line(voip_provider& provider, signaling_config config) : provider_(provider) {
     config.user = this;
@@ -97,7 +97,8 @@ void h323_box::stop() {
 
 h323_line& h323_box::create_line(signaling_config config) {
     h323_line& made = lines.emplace_back(provider(), std::move(config));
-    // The kernel's random number is always the same, and would never tell master from slave.
+    // Random numbers never change here, so equal terminal types would never settle master and
+    // slave.
     provider().tune(made.sig(), {.terminal_type = 16 * (addr.bytes[15] % 8) + lines.size()});
     return made;
 }
@@ -129,7 +130,7 @@ std::string h323_box::logged() {
 h323_rig::h323_rig(const std::string& options)
     : a(net, "A", ip_addr::v4(192, 0, 2, 1), options),
       b(net, "B", ip_addr::v4(192, 0, 2, 2), options) {
-    if (dynamic_cast<test_object*>(the_vars)) // the store that asks a script
+    if (dynamic_cast<test_object*>(the_vars)) // the store that a script answers
         the_vars = nullptr;
     net.fate = [this](memory_datagram& datagram) {
         const bool is_ras = datagram.to.port == 1718 || datagram.to.port == 1719 ||

@@ -1,5 +1,5 @@
 // Two devices with an H.323 module each on a network in memory, in running time. The test plays
-// their call logic.
+// their call layer.
 //
 //     h323_rig rig;
 //     h323_line& from = rig.a.add_line({.addr = rig.b.addr});
@@ -9,7 +9,7 @@
 //     callee.tell(sig_event_conn{.media = answer});
 //     EXPECT_EQ(rig.wire(), "SETUP CONNECT");
 //
-// What the test makes happen has been handled when the call returns.
+// Each call returns after everything it caused has been handled.
 #pragma once
 
 #include "common/os/vars.h"
@@ -28,18 +28,18 @@ packet h323_aliases(const char* name, std::string_view number = {}); // an alias
 
 enum class with_channel : bool { no, yes };
 
-// The user of one signaling, with a listener there.
+// The user of one signaling, with a listening call.
 class h323_line : public event_recorder<> {
 public:
     h323_line(voip_provider& provider, signaling_config config);
     signaling& sig() const { return *static_cast<signaling*>(partner.get()); }
 
-    void listen(); // and so it starts
+    void listen(); // this starts the signaling
     app_call& new_call(with_channel channel);
     app_call& dial(sig_event_setup setup, with_channel channel = with_channel::yes);
     app_call& accept(with_channel channel = with_channel::yes); // the oldest offer
     const sig_event_setup& offer() const { return listener.last<sig_event_setup>(); }
-    void close(); // with its calls, as the call logic must
+    void close(); // with its calls, as the call layer must
 
     uint32_t call_options = call_option::faststart | call_option::h245_tunneling;
     app_call listener;
@@ -49,7 +49,7 @@ private:
     voip_provider& provider_;
 };
 
-// The user of a gatekeeper. While it has a line it confirms each request at once.
+// The user of a gatekeeper. If it has a line, it confirms each request immediately.
 class h323_registrar : public event_recorder<> {
 public:
     h323_registrar(voip_provider& provider, const char* id, const char* second_id = nullptr);
@@ -68,12 +68,12 @@ public:
     h323_box(memory_network& net, const std::string& name, const ip_addr& addr,
              const std::string& options = {});
     ~h323_box() { stop(); }
-    void start(); // again; who uses the module looks it up anew
+    void start(); // starts again; users must look the module up again
     void stop();
 
     voip_provider& provider() const { return provider_in(*module_); }
     h323_line& create_line(signaling_config config);       // not started
-    h323_line& add_line(signaling_config config);          // it listens
+    h323_line& add_line(signaling_config config);          // and makes it listen
     h323_registrar& add_gatekeeper(const char* id = "gk"); // with a line for its endpoints
     std::string logged();                                  // since the last call, a line each
 
@@ -91,13 +91,13 @@ private:
 
 class h323_rig {
 public:
-    // `a` is at 192.0.2.1, `b` at 192.0.2.2. Options of both start lines; a command service that is
-    // started before under the name "CMD" is theirs.
+    // `a` is at 192.0.2.1, `b` at 192.0.2.2. The options go into both start lines. Both use a
+    // command service if one was started before under the name "CMD".
     explicit h323_rig(const std::string& options = {});
     ~h323_rig() { the_vars = vars_before_; }
 
-    // The messages since the last call, lost ones too: "ARQ ACF SETUP". RAS on a connection stands
-    // in brackets; H.245 on connections of its own is left out.
+    // The messages since the last call, including lost ones: "ARQ ACF SETUP". RAS messages on a TCP
+    // connection are in brackets. H.245 on separate connections is left out.
     std::string wire();
     template <class Body>
     const Body& last_ras() const {
@@ -109,7 +109,7 @@ public:
     const q931_message& last(q931_type type) const;
     user_user last_element(q931_type type) const;
 
-    // Of a phone, at the PBX in the device `b`.
+    // A phone's configuration for the PBX in the device `b`.
     signaling_config account(voip_provider& stack, const char* name, const char* password) const;
 
     void close_all();           // lines and gatekeepers
@@ -121,7 +121,7 @@ public:
     h323_box a;
     h323_box b;
 
-    // Sees each RAS datagram and may change it; true loses it.
+    // Sees each RAS datagram and may change it. Returns true to lose it.
     std::function<bool(const ras_message&, memory_datagram&)> loses;
     std::vector<ras_message> ras_seen;
     std::vector<q931_message> q931_seen;

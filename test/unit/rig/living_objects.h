@@ -1,4 +1,4 @@
-// Counts what is alive, for stories that end as they have begun.
+// Counts living objects, for tests that must end with as many as they began with.
 #pragma once
 
 #include "common/lib/str.h"
@@ -6,8 +6,8 @@
 
 namespace tarv_os {
 
-// The objects of all named memory classes, "h323_call=1 sip_call=2 ", but for data, which the
-// test's own recorders keep, and the last alarms of an IP stack, which it remembers.
+// The objects of all named memory classes: "h323_call=1 sip_call=2 ". Leaves out data, which the
+// test's own recorders keep, and alarms, the last of which an IP stack remembers.
 inline std::string living_objects(stack_kernel& kernel) {
     const std::string before = std::exchange(kernel.debug, {});
     mem_clients_dump();

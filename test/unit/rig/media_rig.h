@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// The signalling side of a channel, which keeps all that it is told.
+// The signalling side of a channel, which records all events and callbacks.
 class media_party : public event_recorder<>, public medialib {
 public:
     media_party() : event_recorder("PARTY"), medialib(static_cast<serial&>(*this)) {}
@@ -22,7 +22,7 @@ public:
         media_initialize(config);
         serial_queue_run();
     }
-    // G.711 A-law to where that one has its ports.
+    // G.711 A-law to the ports of the other party.
     struct media_config way_to(const media_party& other) const {
         return {.media_type = media_type::g711a,
                 .addr = other.own.addr,
@@ -52,7 +52,7 @@ private:
     uint32_t timestamp_ = 0;
 };
 
-// An endpoint that says one frame after the other of a text, and keeps what it plays.
+// An endpoint that sends a text as audio, one character per frame, and records what it plays.
 class speaking_endpoint : public jitter_buffer {
 public:
     speaking_endpoint() : jitter_buffer("ENDPOINT", nullptr, false) {}
@@ -63,8 +63,8 @@ public:
         play(delivery::play_out);
     }
 
-    std::string to_say; // a character for each frame
-    std::string played; // the same; "." for a frame that is missing
+    std::string to_say; // one character per frame
+    std::string played; // likewise; "." for a missing frame
     packet descriptor;
     std::optional<coder_config> init;
     bool closed = false;
@@ -83,7 +83,7 @@ private:
     void jb_closed() override { closed = true; }
 };
 
-// A host with the media module that all channels are made by from now on.
+// A host with a media module, which from now on creates all channels.
 class media_device {
 public:
     media_device(memory_network& net, const std::string& name, const ip_addr& addr,

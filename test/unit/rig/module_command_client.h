@@ -1,4 +1,4 @@
-// Who sends commands to a module, and stores what its forms write.
+// Sends commands to a module, and records the lines that its forms store.
 #pragma once
 
 #include "common/os/command_events.h"

@@ -7,7 +7,7 @@ namespace tarv_os {
 
 class pbx_admin_client : public event_recorder<> {
 public:
-    // Without a user it logs in as the device's administrator, who at level 1 may only look.
+    // Without a user name it logs in as the device's administrator, who may only read at level 1.
     explicit pbx_admin_client(const started_pbx& at, const char* user = nullptr,
                               const char* password = nullptr, uint8_t level = 0) {
         partner = &at.pbx().own_serial();
@@ -23,7 +23,7 @@ public:
 
     bool logged_in() const { return session_; }
 
-    // Before the queue runs, so that several commands can be under way.
+    // Doesn't run the event queue, so several commands can be in progress.
     void post(std::string_view command) {
         send(partner, module_event_cmd{.data = packet(command), .context = session_});
     }

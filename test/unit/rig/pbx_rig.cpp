@@ -35,7 +35,7 @@ started_pbx::started_pbx(const std::string& name, const std::string& options,
     writer_.tell(ldap_event_bind{.dn = "cn=" + name});
 }
 
-// The entries of all directories are in one store, which outlives them.
+// All directories keep their entries in one store that outlives them.
 started_pbx::~started_pbx() {
     const text context = module_->instance_name();
     module_.reset();

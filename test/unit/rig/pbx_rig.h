@@ -7,7 +7,7 @@
 //     in->answer();
 //     EXPECT_EQ(out->heard(), "SIG_CONN");
 //
-// What the test makes happen has been handled when the call returns.
+// Each call returns after everything it caused has been handled.
 #pragma once
 
 #include "common/os/modular.h"
@@ -26,18 +26,18 @@ struct pbx_phone {
     fake_signaling* on = nullptr;
     context_t reference = 0; // 0: it was refused
 
-    // A complete setup with an offer, to digits or a name.
+    // A complete setup with an offer, to a number or a name.
     static sig_event_setup setup_to(std::string_view target, std::vector<event> facilities = {});
-    fake_call_ptr dial(sig_event_setup setup) const; // null when the PBX doesn't take it
+    fake_call_ptr dial(sig_event_setup setup) const; // null if the PBX refuses it
     fake_call_ptr dial(std::string_view target) const { return dial(setup_to(target)); }
-    fake_call_ptr call() const { return on->take_call(reference); } // the next to it, or null
+    fake_call_ptr call() const { return on->take_call(reference); } // the next one, or null
 };
 
 // A PBX with its directory, stack and source of tones, named after it: "PBX0", "PBX0-DIR" and so
 // on.
 class started_pbx {
 public:
-    // `network` is a socket provider, for a directory that other PBXs reach.
+    // `network` is a socket provider, for a directory that other PBXs connect to.
     explicit started_pbx(const std::string& name, const std::string& options,
                          const std::string& network = {}, const std::string& voip = {});
     ~started_pbx();
@@ -47,18 +47,19 @@ public:
     fake_stack& stack() const { return *stack_; }
     fake_signaling& phones() const { return *stack_->signalings.front(); }
     fake_signaling& tones() const { return *tones_; }
-    event_recorder<>& log() const { return *log_; } // also of call records
+    event_recorder<>& log() const { return *log_; } // also receives call records
 
-    // Writes the attributes of an entry that are named, as another user of the directory.
+    // Writes the given attributes of an entry, as another user of the directory would.
     void put_entry(const std::string& cn, const std::vector<ldap_attribute>& attributes);
     void delete_entry(const std::string& cn);
-    // One whose cn is his H.323 name, with those values of `pbx`: "<user busy-out='1'/>".
+    // Adds a user whose cn is also the H.323 name, with those values of `pbx`: "<user
+    // busy-out='1'/>".
     void put_user(const std::string& name, const std::string& number,
                   const std::vector<std::string>& pbx_values = {});
 
     pbx_phone register_phone(std::string_view alias);
     pbx_phone add_phone(const std::string& name, const std::string& number,
-                        const std::vector<std::string>& pbx_values = {}); // both in one
+                        const std::vector<std::string>& pbx_values = {}); // both of the above
 
 private:
     const std::unique_ptr<module_entity> directory_;
@@ -69,7 +70,7 @@ private:
     event_recorder<> writer_;
 };
 
-// What all PBXs of a test share.
+// Surroundings shared by all PBXs of a test.
 struct pbx_surroundings {
     stack_kernel kernel;
     running_time time;

@@ -1,4 +1,4 @@
-// Phones that do anything at any time, in a test of disorder around what else the PBX serves.
+// Phones that act at random, in tests that put other parts of the PBX under load.
 #pragma once
 
 #include "test/unit/rig/disorder.h"
@@ -10,8 +10,8 @@ class phones_at_random : protected chance {
 protected:
     using chance::chance;
 
-    // At one of the calls: hang up, alert, answer, or what only the phones of this test do. Until
-    // the next time the network may take no call.
+    // Makes one call hang up, alert, answer, or do `own_act`, which is specific to the test. Until
+    // the next time the network may refuse calls.
     void any_phone_acts(const pbx_rig& rig, const std::function<void(fake_call&)>& own_act) {
         rig.phones().full = one_in(15);
         rig.tones().full = one_in(15);

@@ -4,7 +4,7 @@
 //                    "route RT0 /from GW1 /to GW2 0->49"});
 //     const fake_call_ptr in = rig.dial("GW1", "030"), out = rig.line("GW2").take_call();
 //
-// What the test makes happen has been handled when the call returns.
+// Each call returns after everything it caused has been handled.
 #pragma once
 
 #include "common/os/modular.h"
@@ -14,14 +14,14 @@
 
 namespace tarv_os {
 
-// A relay with a stack and a log that are named after it: "R0", "R0-VOIP", "R0-LOG".
+// A relay with a stack and a log named after it: "R0", "R0-VOIP", "R0-LOG".
 class started_relay : private serial {
 public:
     struct start {
         std::string options = {};
-        std::string voip = {};   // in place of its own stack
+        std::string voip = {};   // instead of its own stack
         std::string dns = "-";   // the provider for ENUM
-        std::string video = "-"; // that of the RTP ports for video
+        std::string video = "-"; // the provider of the RTP ports for video
         std::string name = "R0";
     };
     started_relay(std::vector<std::string> lines, start how);
@@ -29,18 +29,19 @@ public:
 
     void update(std::vector<std::string> lines); // a new configuration
     const std::vector<std::string>& lines() const { return lines_; }
-    // Its answer. What it writes changes the options of the lines, and "activate" updates it.
+    // Returns its answer. Options that it writes are stored in the lines, and "activate" updates
+    // the relay.
     std::string command(const std::string& words);
 
     fake_stack& stack() const { return *stack_; }
     fake_signaling& line(std::string_view interface) const; // ends the run when there is none
-    // A complete setup from 10 with an offer. Null when the relay doesn't take the call.
+    // A complete setup from 10 with an offer. dial() returns null if the relay refuses it.
     static sig_event_setup setup_to(std::string_view target, std::vector<event> facilities = {});
     fake_call_ptr dial(std::string_view interface, std::string_view target) const {
         return line(interface).offer(setup_to(target));
     }
 
-    // In which somebody is connected, or is being called, and nobody is at the other leg.
+    // The calls that ring or are connected, but have a party on one leg only.
     static std::string calls_with_one_party();
 
     std::string logged();   // the lines since the last call
@@ -59,7 +60,7 @@ private:
     std::string answer_;
 };
 
-// What all relays of a test share.
+// Surroundings shared by all relays of a test.
 struct relay_surroundings {
     stack_kernel kernel;
     running_time time;

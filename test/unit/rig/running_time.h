@@ -1,4 +1,4 @@
-// Time for tests of timers without a script.
+// Runs timers in tests without a script.
 #pragma once
 
 #include "test/os/kernel.h"
@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// Stands behind the kernel_answers, and in front of what has timers.
+// Create it after the kernel_answers, and before anything that has timers.
 class running_time {
 public:
     running_time() { tell("<set-timer auto='true'/>"); }
@@ -17,7 +17,7 @@ public:
         tell("<next-timer/>");
         return the_kernel().ticks() - now;
     }
-    void pass(uint32_t ticks) { // all timers that end until then expire
+    void pass(uint32_t ticks) { // all timers that end by then expire
         tell(lib_string("<next-timers within='%u'/>", ticks));
     }
 

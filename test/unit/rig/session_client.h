@@ -1,4 +1,4 @@
-// A client of a module's administration, in a session of his own.
+// A client of a module's administration, in its own session.
 #pragma once
 
 #include "common/os/module.h"

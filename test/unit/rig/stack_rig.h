@@ -1,4 +1,4 @@
-// What the rigs around whole protocol stacks have in common.
+// The common parts of the rigs around whole protocol stacks.
 #pragma once
 
 #include "common/os/kernel.h"
@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-// Answers what a stack asks of the kernel. Uptime follows the timers, from one second on.
+// Answers a stack's kernel calls. Uptime follows the timers, starting at one second.
 class stack_kernel final : public no_script {
 public:
     uint32_t random = 1000;
@@ -18,7 +18,7 @@ public:
     uint32_t unique_id = 77;
     int32_t unique_id_step = 0;
     uint32_t srtp_mips = 0;
-    std::string debug; // what the module has written, a line a block
+    std::string debug; // the module's debug output, one line per block
 
     script_element next_step_of(const char* object) override {
         if (strcmp(object, "kernel") && strcmp(object, "test_watch"))
@@ -57,7 +57,8 @@ private:
     script_element step_;
 };
 
-// As in a device: the events of one timer run before the next expires. Needs a running_time.
+// As on a device, the events of one timer are handled before the next expires. Needs a
+// running_time.
 inline void run_for(uint32_t ticks) {
     const uint64_t until = the_kernel().timers.now() + ticks;
     for (serial_queue_run(); auto* due = the_kernel().timers.advance(until); serial_queue_run())
@@ -71,7 +72,7 @@ std::unique_ptr<Instance> start_module(const std::string& kind, const std::strin
     return std::unique_ptr<Instance>(dynamic_cast<Instance*>(modman::find(name.c_str())));
 }
 
-// A recorder that a start line can name.
+// A recorder that start lines can name.
 template <class Recorder>
 struct recording_module final : Recorder, module_entity {
     explicit recording_module(arguments args) : Recorder(args[0]), module_entity(args[0]) {}

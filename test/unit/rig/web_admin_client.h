@@ -1,4 +1,4 @@
-// A PBX with its web administration, and an administrator at the pages.
+// A PBX with its web administration, and an administrator on its pages.
 #pragma once
 
 #include "common/pbx/admin/admin_entry.h"
@@ -21,7 +21,7 @@ struct web_admin_rig : pbx_rig {
         set_passwords(pbx(), nullptr, {.password = "master"});
         start_web_admin(*this);
     }
-    void restart() { // it reads its directory anew
+    void restart() { // it reads its directory again
         for (const char* mode : {"", "/mode master "}) {
             pbx().module().update(
                 packet(pbx().instances().dyn_start_format("PBX0") + mode + "/gk-id pbx.example"));
@@ -32,7 +32,8 @@ struct web_admin_rig : pbx_rig {
 
 class web_admin_client : public session_client {
 public:
-    // Without a user he is the administrator of the device, who at level 1 may only look.
+    // Without a user name it logs in as the administrator of the device, who may only read at level
+    // 1.
     explicit web_admin_client(const started_pbx& at, const char* user = nullptr,
                               const char* password = nullptr, uint8_t level = 0)
         : session_client(at.pbx().own_serial(), {.user = user ? user : "device",
@@ -41,7 +42,7 @@ public:
                                                  .admin = !user,
                                                  .level = level}) {}
 
-    // All at once, before the PBX comes to any.
+    // Sends all commands before the PBX handles the first.
     template <class Line>
     std::string commands_and_logout(std::initializer_list<Line> lines) {
         forget();
@@ -50,7 +51,7 @@ public:
         tell(module_event_logout{session()});
         return answers();
     }
-    std::string exported(std::string_view line) { // all pieces, with '|' between them
+    std::string exported(std::string_view line) { // all parts, separated by '|'
         std::string all = command(line);
         while (last<module_event_cmd_result>().more) {
             ask({});

@@ -6,7 +6,7 @@ namespace tarv_os {
 
 using namespace web_test;
 
-// Of one request, or of a websocket.
+// The connection of one request or of one websocket.
 class web_pc::connection final : public serial {
 public:
     connection(memory_host& host, const ip_addr& server, serial* client, std::string request)
@@ -17,7 +17,7 @@ public:
     }
     ~connection() override { host_.drop(socket_); }
 
-    context_t websocket = 0; // the account that it is for
+    context_t websocket = 0; // the account that it serves
 
     void say(const std::string& message) { write(masked(0x81, message)); }
     void close() {

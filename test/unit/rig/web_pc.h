@@ -1,12 +1,12 @@
-// A PC whose programs reach a module through the real web server. For them it is that module: it
-// takes the events of a login, of commands and of messages, and makes HTTP requests of them.
+// A PC whose programs reach a module through the real web server. To the programs it looks like
+// that module: it accepts login, command and message events, and turns them into HTTP requests.
 //
 //     web_pc pc(net.add_host("PC", ip_addr::v4(192, 0, 2, 9)), box_addr, "PBX0");
 //     browser anna(pc);                                          // on a websocket
 //     soap_client app(pc, {.user = "app", .password = "secret"}); // a request for each command
 //
 // The server needs the files "websocket" and "user.soap". Commands without a login go to files
-// that are named after them, such as "pbx-client-message".
+// named after them, such as "pbx-client-message".
 #pragma once
 
 #include "common/os/module.h"

@@ -1,4 +1,5 @@
-// A phone on a real protocol stack, with real media. The test holds it: dials, listens and speaks.
+// A phone on a real protocol stack, with real media. The test controls it: dials, listens and
+// speaks.
 //
 //     desk_phone anna(stack, account), bob(other_stack, other_account);
 //     desk_phone::conversation& out = anna.dial("20"), &in = bob.answer();
@@ -15,7 +16,7 @@ namespace tarv_os {
 
 class desk_phone final : public serial {
 public:
-    // It stays when the call is over.
+    // It remains after the call.
     struct conversation {
         conversation(desk_phone& phone, context_t number) : end(phone, number) {
             ear.descriptor = own_channels();
@@ -27,9 +28,9 @@ public:
         uint32_t identity = 0; // for a transfer to it
         bool rings = false;
         bool connected = false;
-        bool holds = false;     // the other party,
-        bool is_told = false;   // by a notice
-        bool retrieves = false; // or no longer, as soon as there are new media
+        bool holds = false;     // the other party
+        bool is_told = false;   // with a notification only
+        bool retrieves = false; // ends the hold once there are new media
         bool is_held = false;   // by the other party
         bool over = false;
     };
@@ -79,7 +80,7 @@ public:
 
     // ---- The same in steps
 
-    int offers() const { return offers_; } // those that wait for an answer
+    int offers() const { return offers_; } // calls that wait for an answer
     conversation& ring() {
         conversation& made = begin();
         --offers_;
@@ -102,7 +103,7 @@ public:
 
     // ---- In a call
 
-    // Some phones only tell that they hold, and may play music.
+    // Some phones only send a notification that they hold, and may play music.
     enum class hold_kind : bool { asked, told };
     void hold(conversation& held, hold_kind how = hold_kind::asked) {
         held.holds = true;
@@ -112,7 +113,7 @@ public:
         send(held.ear, channel_event_pause{});
         serial_queue_run();
     }
-    // The channel and the ear agree on new media. Then the other side is told.
+    // The channel and the ear agree on new media. Then the other side is notified.
     void retrieve(conversation& held) {
         held.holds = false;
         held.retrieves = true;
@@ -120,7 +121,7 @@ public:
         send(held.ear, channel_event_unpause{});
         serial_queue_run();
     }
-    // The party of the first gets that of the second.
+    // Connects the party of the first call with that of the second.
     void transfer(conversation& held, conversation& consultation) {
         identify(consultation);
         await("an identity", [&] { return consultation.identity; });
@@ -143,7 +144,7 @@ public:
         serial_queue_run();
     }
 
-    // Both speak for a while.
+    // Both sides speak for a while.
     static bool talk(conversation& one, conversation& other) {
         return exchange_words(one, other) == std::pair(true, true);
     }
@@ -240,7 +241,7 @@ private:
                 if (facility.is<fty_event_remote_hold, fty_event_hold_notify>())
                     of.is_held = true;
                 if (facility.is<fty_event_remote_retrieve, fty_event_retrieve_notify,
-                                fty_event_ct_complete>()) // the new party has held nobody
+                                fty_event_ct_complete>()) // the new party isn't on hold
                     of.is_held = false;
             }
         } else if (const auto* asked = e.as<sig_event_channels>()) {

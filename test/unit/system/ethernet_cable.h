@@ -10,9 +10,9 @@ class ethernet_cable {
 public:
     ethernet_cable(wired_port& one, wired_port& other) : ends_{&one, &other} { put_back(); }
     ethernet_cable(const ethernet_cable&) = delete;
-    ~ethernet_cable() { cut(); } // the devices still say goodbye
+    ~ethernet_cable() { cut(); } // the devices still send their last messages
 
-    std::function<datagram_fate()> fate; // of each frame; without it all arrive
+    std::function<datagram_fate()> fate; // of each frame; by default all arrive
 
     void pull() {
         cut();
@@ -27,7 +27,7 @@ public:
             ends_[i]->tell(ph_event_link_info{.link_up = true});
         }
     }
-    void move(const wired_port& from, wired_port& to) { // while it is out
+    void move(const wired_port& from, wired_port& to) { // while it is unplugged
         (ends_[0] == &from ? ends_[0] : ends_[1]) = &to;
     }
 

@@ -1,4 +1,4 @@
-// Phones and their calls when a device restarts without a farewell, or the cable is out.
+// Phones and their calls when a device restarts without signing off, or the cable is unplugged.
 #include "test/unit/system/two_devices.h"
 
 #include <gtest/gtest.h>
@@ -11,7 +11,7 @@ enum class moment : uint8_t { idle, talking, anna_rings, bob_rings };
 
 constexpr uint32_t minute = 60 * ticks_per_second;
 
-// Anna's phone is in the first device, and Bob's beside the PBX.
+// Anna's phone is in the first device, and Bob's in the second one with the PBX.
 struct phones_in_an_outage {
     phones_in_an_outage(phone_stack of_anna, phone_stack of_bob)
         : of_anna(of_anna), of_bob(of_bob) {
@@ -55,7 +55,7 @@ struct phones_in_an_outage {
         run_for(4 * minute);
         for (desk_phone* phone : {anna.get(), bob.get()})
             for (const desk_phone::conversation* call : phone->open_calls())
-                EXPECT_TRUE(call == out && !call->connected); // who calls waits as he likes
+                EXPECT_TRUE(call == out && !call->connected); // a caller waits as long as they like
         hang_up_all();
         run_for(4 * minute);
         lost.reset();
@@ -91,14 +91,14 @@ struct phones_in_an_outage {
     const phone_stack of_anna, of_bob;
     two_devices rig{ip_version::ip4, "/session-expires 90"};
     std::unique_ptr<desk_phone> anna = annas_phone(), bob = bobs_phone();
-    std::unique_ptr<desk_phone> lost; // with its device
+    std::unique_ptr<desk_phone> lost; // lost with its device
     desk_phone* called = nullptr;
     desk_phone::conversation *out = nullptr, *in = nullptr;
 };
 
 } // namespace
 
-TEST(outages, leave_nothing_but_phones_that_work) {
+TEST(outages, leave_no_objects_and_working_phones) {
     for (const outage what :
          {outage::phones_restart, outage::pbx_restarts, outage::short_break, outage::long_break})
         for (int choice = 0; choice < 4; ++choice) {

@@ -2,7 +2,7 @@
 //
 //     two_devices rig(ip_version::ip4);
 //     outside_line line(rig);
-//     desk_phone carl = line.add_phone(); // 030 for the PBX's users; he dials them without a 0
+//     desk_phone carl = line.add_phone(); // 030 from the PBX; calls its users without the 0
 #pragma once
 
 #include "test/unit/rig/relay_rig.h"
@@ -18,7 +18,7 @@ public:
         run_for(10 * ticks_per_second);
     }
 
-    // The carrier's only one. It is in the second device.
+    // The carrier's only phone. It is in the second device.
     desk_phone add_phone() const {
         return desk_phone(rig_.second.stack(phone_stack::sip),
                           {.addr = ip_addr::v4(198, 51, 100, 1),
@@ -26,7 +26,7 @@ public:
                            .options = voip_option::send_facilities});
     }
 
-    void forget_records() { // of its calls
+    void forget_records() { // records of its calls
         relay_.recorded();
         relay_.logged();
     }

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-TEST(outside_line, a_caller_is_held_and_handed_on) {
+TEST(outside_line, a_caller_is_held_and_transferred) {
     for (const phone_stack stack : {phone_stack::sip, phone_stack::h323}) {
         two_devices rig(ip_version::ip4);
         const outside_line line(rig);
@@ -44,9 +44,9 @@ TEST(outside_line, a_caller_is_held_and_handed_on) {
     }
 }
 
-// His phone has both ends of a call that went through the PBX. Joined they are a ring, in which
-// nobody can hang up.
-TEST(outside_line, who_has_reached_himself_joins_both_ends_and_the_call_is_over) {
+// The phone has both ends of a call that went through the PBX. Connected, they would form a ring
+// that nobody can hang up.
+TEST(outside_line, connecting_both_ends_of_ones_own_call_ends_it) {
     for (const bool by_anna : {false, true}) {
         SCOPED_TRACE(by_anna);
         two_devices rig(ip_version::ip4);
@@ -73,8 +73,8 @@ TEST(outside_line, who_has_reached_himself_joins_both_ends_and_the_call_is_over)
     }
 }
 
-// His carrier plays him music, and never says that this has ended.
-TEST(outside_line, whom_a_stranger_holds_and_sends_to_another_is_heard_there) {
+// The carrier plays music to the held party, and never signals its end.
+TEST(outside_line, a_party_held_and_transferred_by_an_outside_phone_is_heard_at_the_target) {
     for (const phone_stack stack : {phone_stack::sip, phone_stack::h323}) {
         two_devices rig(ip_version::ip4);
         const outside_line line(rig);

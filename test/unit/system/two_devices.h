@@ -1,5 +1,5 @@
-// Two devices on one Ethernet, each with an IP stack, a resolver, SIP and H.323 of its own. The
-// second has the PBX. All modules are real; the test plays the cable and the name server.
+// Two devices on one Ethernet, each with its own IP stack, resolver, SIP and H.323. The second one
+// has the PBX. All modules are real; the test plays the cable and the name server.
 //
 //     two_devices rig(ip_version::ip4);
 //     desk_phone anna = rig.add_phone(rig.first, phone_stack::sip, "anna", "hers"),
@@ -17,7 +17,7 @@
 
 namespace tarv_os {
 
-// Tells everybody who asks that his SIP server is at 198.51.100.2.
+// Answers every query with 198.51.100.2 as the address of the SIP server.
 class pbx_name_server final : public serial {
 public:
     explicit pbx_name_server(socket_provider& net) : serial("NAMES"), net_(net) {
@@ -47,10 +47,11 @@ private:
 enum class phone_stack : bool { sip, h323 };
 enum class ip_version : bool { ip4, ip6 };
 
-// At 198.51.100.NUMBER or 2001:db8::NUMBER. Other tests may have got 192.0.2.1 blocked.
+// A device at 198.51.100.NUMBER or 2001:db8::NUMBER. Other tests may have caused 192.0.2.1 to be
+// blocked.
 class networked_device {
 public:
-    // `sip_options` begin with "TCP" if SIP shall not use UDP.
+    // `sip_options` begin with "TCP" if SIP must not use UDP.
     networked_device(ip_rig& rig, wired_port& port, int number, ip_version version,
                      const char* sip_options)
         : rig_(rig), port_(&port), number_(number), version_(version), sip_options_(sip_options),
@@ -58,8 +59,8 @@ public:
         start();
     }
 
-    // As when its power has failed: an equal device takes its place, and the old one has no cable
-    // any more. So nobody hears how calls and registrations end there.
+    // Simulates a power failure: an identical device replaces the old one, which loses its cable.
+    // So no peer is notified of the end of its calls and registrations.
     void restart(ethernet_cable& cable) {
         cable.pull();
         modules_ += 2;
@@ -116,7 +117,7 @@ public:
     explicit two_devices(ip_version version, const char* sip_options = "")
         : version_(version), sip_options_(sip_options) {
         kernel.random_step = kernel.unique_id_step = 1;
-        kernel.random = 0x01010101; // DTLS passes over those with a zero byte
+        kernel.random = 0x01010101; // DTLS skips random numbers that contain a zero byte
         kernel.srtp_mips = 1000;
         rtp_channels = make_in_its_device;
         start_pbx();
@@ -136,7 +137,7 @@ public:
                           keying);
     }
 
-    // The phones that were in it hear nothing any more.
+    // Phones in the old device get no more events.
     void restart(networked_device& device) {
         device.restart(cable);
         if (&device == &second)
@@ -145,7 +146,7 @@ public:
 
     started_pbx& pbx() { return all_pbx_.back(); }
 
-    // What lives once all that ends by time has ended, on a sound cable.
+    // The living objects after all time-outs have passed, on a good cable.
     std::string alive() {
         const auto faults = std::exchange(cable.fate, {});
         run_for(600 * ticks_per_second);
@@ -177,15 +178,16 @@ private:
             admin.command(lib_string("<add><user %s/></add>", user));
     }
 
-    // In the other device a SIP phone finds it by its name, and an H.323 phone by a search. SIP has
-    // no names for IPv6, and that stack no address that it could tell to its own device.
+    // In the other device, a SIP phone finds the PBX by name, and an H.323 phone by a search. SIP
+    // has no names for IPv6, and there the stack has no loopback address to signal to its own
+    // device.
     ip_addr address_of_pbx(const networked_device& from) const {
         if (version_ == ip_version::ip6)
             return addr_of("2001:db8::2");
         return &from == &second ? addr_of("127.0.0.1") : ip_addr();
     }
 
-    // This process has one media module for all.
+    // All devices share the media module of this process.
     static media_channel* make_in_its_device(media_user& user, const rtp_channel_config& config,
                                              const media_services& of_all) {
         media_services services = of_all;
@@ -202,7 +204,7 @@ private:
         &start("tls_provider", "CIPHERS"), &start("rsa_crypt", "RSA"),
         &start("media", "MEDIA",
                version_ == ip_version::ip4 ? "0 IP1 - - - RSA" : "0 - IP1 - - RSA")};
-    std::list<pbx_name_server> names_; // the last of each is the one with a cable
+    std::list<pbx_name_server> names_; // the last of each is connected by the cable
     std::list<started_pbx> all_pbx_;
 };
 

@@ -4,10 +4,10 @@
 namespace tarv_os {
 namespace {
 
-// Three people call, hold and transfer each other as they like, half of them over a bad cable.
-// Strangers try the ports of both devices and call without having registered. In the end all who
-// are still in a call can speak with each other, if the cable was sound; and when they have hung
-// up, nothing is left.
+// Three people call, hold and transfer each other at random, half of them over a bad cable.
+// Attackers scan the ports of both devices and place calls without a registration. At the end all
+// connected parties must hear each other if the cable was good, and after they have hung up no
+// object may be left.
 class phones_in_disorder : public chance {
 public:
     enum class third_phone : bool { at_the_pbx, outside };
@@ -43,7 +43,7 @@ public:
     void wind_up() {
         rig_.cable.fate = {};
         scans_.clear();
-        for (int round = 0; round < 5; ++round) { // who has transferred a call may be called back
+        for (int round = 0; round < 5; ++round) { // transferring users may be called back
             for (desk_phone* phone : phones()) {
                 while (phone->offers())
                     phone->refuse();
@@ -68,7 +68,7 @@ private:
 
     std::string alive() {
         if (line_) {
-            run_for(600 * ticks_per_second); // until the last record has come
+            run_for(600 * ticks_per_second); // the last record has arrived
             line_->forget_records();
         }
         return rig_.alive();
@@ -109,14 +109,14 @@ private:
         if (&call != &other && one_in(4))
             return other.identity ? phone.join(call, other) : phone.identify(other);
         call.holds ? phone.retrieve(call) : phone.hold(call);
-        run_for(20); // SIP can't have both hold each other
+        run_for(20); // SIP doesn't let both hold at once
     }
 
     ip_addr address_of(int device) const {
         return addr_of(lib_string("%s%u", is_ip6_ ? "2001:db8::" : "198.51.100.", device).c_str());
     }
 
-    // The ports that a device has used last are those of calls that are being set up.
+    // The ports used last by a device belong to calls that are being set up.
     void intrude() {
         if (one_in(4) && stranger_->open_calls().empty())
             return void(stranger_->dial(pick({"10", "20", ""})));
@@ -139,7 +139,7 @@ private:
                                   : static_cast<uint16_t>(next_port - 1 - below(6))});
     }
 
-    // Each says a letter of his own, and hears the one who hears him.
+    // Each party sends its own letter, and must hear the party that hears it.
     void all_speak() {
         std::vector<conversation*> all;
         for (desk_phone* phone : phones())
@@ -188,11 +188,11 @@ struct phones_and_a_gateway : phones_in_disorder {
 
 } // namespace
 
-TEST(two_devices_disorder, all_can_speak_and_nothing_stays) {
+TEST(two_devices_disorder, all_connected_parties_hear_each_other_and_no_objects_remain) {
     play_disorder<phones_in_disorder>(40, 60, {});
 }
 
-TEST(two_devices_disorder, also_when_one_of_them_is_behind_a_gateway) {
+TEST(two_devices_disorder, also_if_one_of_them_is_behind_a_gateway) {
     play_disorder<phones_and_a_gateway>(40, 60, {});
 }
 

@@ -8,8 +8,8 @@
 
 namespace tarv_os {
 
-// Anna's phone calls Bob's, holds him, asks Carl, and joins the two. The choice is which of the
-// phones speak H.323, the others speak SIP.
+// Anna's phone calls Bob's, holds him, consults Carl, and connects the two. Each bit of `choice`
+// selects H.323 instead of SIP for one phone.
 static void tell_story(two_devices& rig, int choice, uint32_t patience) {
     const auto stack = [&](int phone) { return phone_stack{(choice >> phone & 1) != 0}; };
     const auto wait = [&] { run_for(patience); };
@@ -54,7 +54,7 @@ TEST(two_devices, phones_call_hold_consult_and_transfer) {
         }
 }
 
-TEST(two_devices, phones_do_so_while_frames_are_lost_doubled_and_overtaken) {
+TEST(two_devices, phones_also_work_while_frames_are_lost_doubled_and_overtaken) {
     for (int seed = 1; seed <= 16; ++seed) {
         SCOPED_TRACE(seed);
         two_devices rig(seed <= 8 ? ip_version::ip4 : ip_version::ip6);
@@ -67,9 +67,9 @@ TEST(two_devices, phones_do_so_while_frames_are_lost_doubled_and_overtaken) {
     }
 }
 
-// Each with keys that the two ends have agreed on by DTLS. The music comes from a phone that has
-// registered for it.
-TEST(two_devices, encrypt_speech_and_music_on_hold) {
+// Each connection uses keys agreed by DTLS between its two ends. A phone registered for that
+// purpose plays the music.
+TEST(two_devices, speech_and_music_on_hold_are_encrypted) {
     for (int choice = 0; choice < 8; ++choice) {
         SCOPED_TRACE(choice);
         two_devices rig(ip_version::ip4);
@@ -110,8 +110,9 @@ TEST(two_devices, encrypt_speech_and_music_on_hold) {
     }
 }
 
-// Anna is sent there, her client holds the call for a while, and she leaves her place to Carl.
-TEST(two_devices, who_comes_to_a_conference_or_back_is_heard_there) {
+// Anna is transferred to the conference, her client holds the call for a while, and Carl takes her
+// place.
+TEST(two_devices, a_party_that_enters_a_conference_or_returns_is_heard_there) {
     for (int choice = 0; choice < 16; ++choice) {
         SCOPED_TRACE(choice);
         const auto stack = [&](int phone) { return phone_stack{(choice >> phone & 1) != 0}; };

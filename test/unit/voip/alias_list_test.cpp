@@ -6,7 +6,7 @@
 
 using namespace tarv_os;
 
-TEST(alias_list, gives_texts_and_ends_at_a_bad_length) {
+TEST(alias_list, returns_texts_and_ends_at_an_invalid_length) {
     packet list;
     alias_list_put_e164(list, "4711");
     alias_list_put_h323(list, "abc");

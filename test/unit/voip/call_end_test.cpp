@@ -6,7 +6,8 @@ using namespace tarv_os;
 
 namespace {
 
-// A provider whose one signaling makes calls with a channel each; all tell what they are to close.
+// A provider with one signaling, whose calls have one channel each. All record the objects that
+// they must close.
 struct closing_stack : voip_provider {
     std::string closed;
     void note(const serial& owner, event& e) {

@@ -11,7 +11,7 @@ namespace {
 const ip_addr here = ip_addr::v4(10, 0, 0, 1);
 const ip_addr there = ip_addr::v4(10, 0, 0, 2);
 
-// "G729A G711A": as many entries, each with its place as payload type.
+// Makes an entry for each codec in "G729A G711A", with its position as payload type.
 std::vector<coder_entry> coders_of(std::string_view names) {
     std::vector<coder_entry> made;
     while (!names.empty()) {
@@ -92,7 +92,7 @@ TEST(channels, packet_has_its_exact_layout) {
     }
 }
 
-TEST(channels, packet_cut_anywhere_gives_what_is_whole) {
+TEST(channels, a_truncated_packet_gives_its_complete_fields) {
     const channels whole = full_descriptor();
     const packet p = whole.encode();
     for (int length = 0; length <= p.length(); ++length) {
@@ -109,13 +109,13 @@ TEST(channels, packet_cut_anywhere_gives_what_is_whole) {
     EXPECT_EQ(channels::decode(packet_from_type(channels_type::h323)).encode().length(), 732);
 }
 
-TEST(channels, packet_that_claims_too_much_is_read_within_bounds) {
+TEST(channels, a_packet_with_excessive_lengths_is_read_within_bounds) {
     channels c = full_descriptor();
     c.t38.candidates.clear();
     std::string p = c.encode().str();
     p[80] = 12;                            // candidates of the audio section
     p[82] = '\xff';                        // length of its fingerprint
-    std::fill_n(p.begin() + 147, 32, 'u'); // a user name without end
+    std::fill_n(p.begin() + 147, 32, 'u'); // a user name without a terminator
     p.insert(732, std::string(10 * 82, '\0'));
     p.append(40 * 52, '\1');
     const channels read = channels::decode(packet(p));
@@ -127,7 +127,7 @@ TEST(channels, packet_that_claims_too_much_is_read_within_bounds) {
     EXPECT_EQ(read.coders[1].coder, coder::dtmf);
 }
 
-TEST(channels, trace_hides_secrets_and_is_cut_to_its_room) {
+TEST(channels, trace_hides_secrets_and_is_truncated_to_its_size) {
     EXPECT_EQ(trace_of({}), "\r\n      CHANNELS:-");
     const std::string text = trace_of(full_descriptor().encode());
     EXPECT_EQ(text,
@@ -145,7 +145,7 @@ TEST(channels, trace_hides_secrets_and_is_cut_to_its_room) {
     EXPECT_EQ(trace_of(full_descriptor().encode(), 50), text.substr(0, 50));
 }
 
-TEST(channels, selection_prefers_the_own_coder) {
+TEST(channels, selection_prefers_our_own_codec) {
     struct selection {
         const char* offer;
         coder_config general;
@@ -199,7 +199,7 @@ TEST(channels, selection_fills_in_addresses_and_packet_sizes) {
         EXPECT_EQ(coder_entry_text(offer.coders[i]), expected[i]);
 }
 
-TEST(channels, merging_takes_the_ice_data_of_the_media_that_come_in) {
+TEST(channels, merging_takes_the_ice_data_of_the_incoming_media) {
     const channels incoming = full_descriptor();
     channels speech{.id = 1};
     speech.add_packet(incoming.encode());
@@ -216,7 +216,7 @@ TEST(channels, merging_takes_the_ice_data_of_the_media_that_come_in) {
     EXPECT_EQ(fax.key, srtp_key{});
 }
 
-TEST(channels, first_match_comes_to_the_front) {
+TEST(channels, the_first_match_moves_to_the_front) {
     const struct {
         const char* own;
         const char* other;
@@ -245,7 +245,7 @@ TEST(channels, first_match_comes_to_the_front) {
     EXPECT_FALSE(own.match_first({.coders = coders_of("GSM")}));
 }
 
-TEST(channels, packets_are_changed_without_their_other_owners) {
+TEST(channels, changing_a_packet_does_not_affect_its_other_owners) {
     const packet p = channels{.coders = coders_of("G729 H264 G711A DTMF H264")}.encode();
     packet changed = p;
     channels_packet_set_type(changed, channels_type::local);
@@ -261,7 +261,7 @@ TEST(channels, packets_are_changed_without_their_other_owners) {
     EXPECT_FALSE(channels_packet_restrict({}, coder::g711a));
 }
 
-TEST(channels, usable_coders) {
+TEST(channels, usable_codecs) {
     const uint64_t all = ~uint64_t{0};
     const struct {
         const char* coders;
@@ -285,7 +285,7 @@ TEST(channels, usable_coders) {
     }
 }
 
-TEST(channels, coders_of_an_object_become_a_local_descriptor) {
+TEST(channels, codecs_of_an_object_become_a_local_descriptor) {
     struct speaker final : channel_ctrl {
         coder_list get_coders() override { return {{coder::g711a, coder::t38udp}, true}; }
     } one, another;
@@ -302,7 +302,7 @@ TEST(channels, coders_of_an_object_become_a_local_descriptor) {
     EXPECT_NE(speech.id, c.id);
 }
 
-TEST(channels, keys_and_ice_credentials_are_drawn_from_the_kernel) {
+TEST(channels, keys_and_ice_credentials_use_random_numbers_of_the_kernel) {
     kernel_answers answers;
     answers.random = 0x00010203;
     answers.step = 0x04040404;

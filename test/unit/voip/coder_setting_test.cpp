@@ -20,7 +20,7 @@ TEST(coder_setting, texts_are_read_and_written) {
         {"G722,0x40,scen", "G722,64,escn"},
         {"G729,30,a,e", "G729,30,a"},
         {"G729,30,x0k0", "G729,30,"},
-        {"G729,30,x5k4", "G729,30,k4"}, // no suite without encryption
+        {"G729,30,x5k4", "G729,30,k4"}, // a suite is ignored without encryption
         {"G729,30,x9k", "G729,30,"},
         {"G729,30,x1sk1", "G729,30,sx1k1"},
     };
@@ -53,7 +53,7 @@ struct options final : config_context {
 
 } // namespace
 
-TEST(coder_setting, option_knows_whether_it_was_given_and_changed) {
+TEST(coder_setting, option_knows_if_it_was_given_and_changed) {
     options o;
     o.parse_line({"/coder", "G729A,30"});
     EXPECT_TRUE(o.coder.given() && !o.coder.changed());

@@ -24,7 +24,7 @@ static std::string written(const endpoint_addr& addr) {
     return xml.encode().str();
 }
 
-TEST(endpoint_addr, takes_the_digits_out_of_a_text) {
+TEST(endpoint_addr, extracts_the_digits_from_a_text) {
     const struct {
         const char* text;
         const char* octets;
@@ -43,7 +43,7 @@ TEST(endpoint_addr, takes_the_digits_out_of_a_text) {
     }
 }
 
-TEST(endpoint_addr, keeps_a_number_without_digits_only_when_restricted) {
+TEST(endpoint_addr, keeps_a_number_without_digits_only_if_restricted) {
     endpoint_addr addr{.type = "user"};
     addr.set_number(number_of_octets("00a0"));
     EXPECT_EQ(addr.number, number_of_octets("00a0"));

@@ -27,7 +27,7 @@ TEST(facility_list, is_copied_with_its_event) {
     EXPECT_EQ(mwi->number, 3);
 }
 
-TEST(facility_list, passes_over_the_packets_of_others) {
+TEST(facility_list, skips_packets_of_other_entities) {
     packet_list list = event_to_packet(two_facilities());
     packet of_a_stack("apdu");
     of_a_stack.set_sort_key(1);
@@ -92,7 +92,7 @@ TEST(fty_event, traces) {
     }
 }
 
-TEST(fty_event, an_interrogation_result_has_eight_entries_at_most) {
+TEST(fty_event, an_interrogation_result_has_at_most_eight_entries) {
     fty_event_diversion_interrogate_result result;
     for (uint16_t i = 0; i < 9; ++i)
         result.add_entry({.procedure = i});

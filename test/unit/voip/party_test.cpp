@@ -35,7 +35,7 @@ TEST(party_number, is_read_from_text) {
     }
     EXPECT_FALSE(party_number::from_text(nullptr));
     EXPECT_EQ(party_number::from_ucs2(u"R12+"), number("00a0 3132"));
-    EXPECT_EQ(party_number::from_ucs2(u"+12"), number("80")); // only 'R' is known there
+    EXPECT_EQ(party_number::from_ucs2(u"+12"), number("80")); // only 'R' is recognised there
 }
 
 TEST(party_number, knows_its_digits_and_presentation) {
@@ -59,7 +59,7 @@ TEST(party_number, knows_its_digits_and_presentation) {
     }
 }
 
-TEST(party_number, is_changed_within_255_octets) {
+TEST(party_number, changes_keep_it_within_255_octets) {
     const struct {
         const char* before;
         void (*change)(party_number&);
@@ -117,14 +117,14 @@ TEST(party_number, is_compared_by_its_digits) {
     }
 }
 
-TEST(sig_party, takes_nothing_but_digits_as_a_number) {
+TEST(sig_party, accepts_only_digits_as_a_number) {
     EXPECT_EQ(sig_party::from_text("1234"), (sig_party{.number = number("80 31323334")}));
     EXPECT_EQ(sig_party::from_text("+1234"), (sig_party{.name = ucs2_text::from_utf8("+1234")}));
     EXPECT_EQ(sig_party::from_text("J\xc3\xb6rg").name.view(), u"J\u00f6rg");
     EXPECT_TRUE(sig_party::from_text("").empty());
 }
 
-TEST(element, keeps_what_fits) {
+TEST(element, keeps_only_values_that_fit) {
     const std::array<uint8_t, 5> five{1, 2, 3, 4, 5};
     EXPECT_TRUE(element<4>(five).empty());
     EXPECT_EQ(hex(element<5>(five).view()), "0102030405");
@@ -136,7 +136,7 @@ TEST(element, keeps_what_fits) {
     EXPECT_EQ(hex(ie_from_text("", 0x04, 4)), "04");
 }
 
-TEST(cause, is_found_behind_octet_3a) {
+TEST(cause, is_found_after_octet_3a) {
     const struct {
         cause_ie cause;
         int value;

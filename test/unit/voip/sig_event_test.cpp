@@ -136,7 +136,7 @@ TEST(sig_event, a_called_number_has_no_presentation) {
     EXPECT_EQ(setup.hops, 64);
 }
 
-TEST(sig_event, is_freed_of_its_media_alone) {
+TEST(sig_event, free_media_keeps_the_command_and_the_channel) {
     sig_event_setup setup{.facilities = {{packet("f")}},
                           .media = {.channels = packet("c"),
                                     .command = channels_command::select,

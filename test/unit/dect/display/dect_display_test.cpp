@@ -118,7 +118,7 @@ TEST(dect_display, wraps_lines) {
     EXPECT_EQ(look(dect_display_wrap("\xc3\xa4", 2, 1, display_characters::bytes)), "^\xc3|\xa4|");
 }
 
-TEST(dect_display, formats_by_coding_and_make) {
+TEST(dect_display, formats_by_coding_and_vendor) {
     using std::string;
     const handset_display latin{4, 16, 0}, utf8{4, 16, 1}, kelto{4, 4, 0, true},
         kelto_utf8{4, 4, 1, true};
@@ -173,7 +173,7 @@ TEST(dect_display, callers) {
         {from("12"), list(ann, diverted), "^Ann|12|>Bob|>31|"},
         {from("12"), list(ann, diverted_by_us), "^Ann|12|>32|"},
         {from("12"), list(ann, transferred), "^Ann|12|>Eve|>41|"},
-        {from("12"), {}, "none"}, // without a name the handset shows the number by itself
+        {from("12"), {}, "none"}, // without a name the handset shows the number itself
     };
     for (const auto& row : rows) {
         const auto display = rig.of(handset());
@@ -292,7 +292,7 @@ TEST(dect_display, dialled_digits) {
     EXPECT_EQ(look(kelto.echo_key(0, dectdisplay_call_if::recall_key)), "^        |R|");
 }
 
-TEST(dect_display, repeats_a_display_only_so_often) {
+TEST(dect_display, limits_repetitions_of_a_display) {
     displays rig;
     const auto display = rig.of(handset());
     const event setup = sig_event_setup{.cdpn = number("12")}, alert = sig_event_alert{};

@@ -23,7 +23,7 @@ struct broadcast_rig : dect_master_rig {
         for (uint8_t n = 1; n <= 10; ++n)
             add(lib_string("r-%u:x", n), place(n));
     }
-    // Where a refused radio is sent to.
+    // The address to which a refused radio is redirected.
     template <class Reject>
     ip_addr sent_to() {
         return radios().gatekeeper_of(gatekeeper).last<Reject>().addr;
@@ -41,7 +41,7 @@ struct broadcast_rig : dect_master_rig {
 
 } // namespace
 
-TEST(broadcast_gatekeeper, serves_ten_radios_and_sends_others_to_them) {
+TEST(broadcast_gatekeeper, serves_ten_radios_and_redirects_others_to_them) {
     broadcast_rig rig;
     const std::string empty = rig.command("bc-regs");
     EXPECT_EQ(empty.substr(0, 27), "<bc-regs src=\"DECTMASTER-BC") << empty;
@@ -59,7 +59,7 @@ TEST(broadcast_gatekeeper, serves_ten_radios_and_sends_others_to_them) {
         << rig.command("bc-regs");
 }
 
-TEST(broadcast_gatekeeper, knows_how_many_are_below_a_radio) {
+TEST(broadcast_gatekeeper, knows_the_number_of_radios_below_each_radio) {
     broadcast_rig rig;
     const dect_test_radio radio = rig.add("r-1", place(1));
     fake_signaling& signaling = rig.radios().signaling_of("DECTMASTER-SIG-RADIO-BC");
@@ -82,14 +82,14 @@ TEST(broadcast_gatekeeper, a_radio_that_registers_again_keeps_its_place) {
     EXPECT_EQ(again.reference, last);
 }
 
-TEST(broadcast_gatekeeper, refuses_strangers) {
+TEST(broadcast_gatekeeper, refuses_unauthenticated_radios) {
     broadcast_rig rig;
     EXPECT_EQ(rig.register_at(gatekeeper, "RADIO-BC:r-1", {}).reference, 0u);
     EXPECT_EQ(rig.register_at(gatekeeper, "RADIO:r-1", {.authenticated = 1}).reference, 0u);
     EXPECT_EQ(rig.discover("RADIO:r-1", place(1)), "RAS_DISCOVERY_REJECT");
 }
 
-TEST(broadcast_gatekeeper, refuses_all_while_another_master_acts) {
+TEST(broadcast_gatekeeper, refuses_all_radios_while_another_master_is_active) {
     broadcast_rig standby("/mode STANDBY");
     EXPECT_EQ(standby.add("r-1", place(1)).reference, 0u);
     EXPECT_EQ(standby.discover("RADIO-BC:r-1", place(1)), "RAS_DISCOVERY_REJECT");

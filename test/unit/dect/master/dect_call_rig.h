@@ -1,5 +1,5 @@
-// A DECT master with a handset that is registered at the PBX, and radios where it can be. Its calls
-// are played on both sides.
+// A DECT master with a handset registered at the PBX, and radios for that handset. The test plays
+// both sides of its calls.
 #pragma once
 
 #include "common/dect/protocol/dect_message.h"
@@ -21,7 +21,7 @@ struct dect_call_rig : dect_master_rig {
     }
     ~dect_call_rig() { EXPECT_EQ(left(), "") << "calls are left"; }
 
-    // What is alive of calls.
+    // The living objects of calls.
     static std::string left() {
         std::string all;
         for (const char* kind : {"dectmaster_call", "dectmaster_radio_call", "dectmaster_handover",
@@ -43,7 +43,7 @@ struct dect_call_rig : dect_master_rig {
     fake_signaling& pbx_side() const { return pbx().signaling_of("MASTER_EP-SIG"); }
     fake_signaling& radio_side() const { return radios().signaling_of("DECTMASTER-SIG-RADIOS"); }
 
-    // The PBX calls the handset; null when the master refuses.
+    // A call from the PBX to the handset; null if the master refuses it.
     fake_call_ptr call_handset(sig_event_setup setup = {}) const {
         if (!setup.cgpn)
             setup.cgpn = party_number(party_number::unknown, "20");
@@ -53,7 +53,7 @@ struct dect_call_rig : dect_master_rig {
     fake_call_ptr ringing_at(const dect_test_radio& radio) const { // null: no call came there
         return radio_side().take_call(radio.reference);
     }
-    // The handset calls from there.
+    // A call from the handset at that radio.
     fake_call_ptr call_pbx(const dect_test_radio& from, const std::string& dialled,
                            bool complete = true) const {
         return radio_side().offer({.cgpn = party_number(party_number::unknown, ipei),

@@ -1,4 +1,4 @@
-// What only other objects of the device ask of the master.
+// Services of the master that only other objects of the device use.
 #include "test/unit/rig/dect/dect_master_rig.h"
 
 #include <gtest/gtest.h>
@@ -19,7 +19,7 @@ struct status_line final : dectmaster_call_monitor {
 
 } // namespace
 
-TEST(dectmaster_if, the_first_who_wants_a_status_line_gets_it) {
+TEST(dectmaster_if, the_first_monitor_that_claims_a_status_line_gets_it) {
     dect_master_rig rig;
     rig.add_handset("anna", "10", "000010000011");
     dectmaster_ep& anna = *rig.master().find_ep_by_number("10");
@@ -33,7 +33,7 @@ TEST(dectmaster_if, the_first_who_wants_a_status_line_gets_it) {
     EXPECT_EQ(second.heard, "busy 3 4 ");
 }
 
-TEST(dectmaster_if, radios_hear_what_the_device_does_as_a_mobility_master) {
+TEST(dectmaster_if, radios_are_notified_when_the_device_becomes_a_mobility_master) {
     dect_master_rig rig;
     const dect_test_radio radio = rig.add_radio("hall-1");
     radio.heard();

@@ -18,12 +18,12 @@ struct feature_rig : dect_call_rig {
         serial_queue_run();
         return applied;
     }
-    // What the engine asks the PBX on its own.
+    // Requests of the feature codes themselves.
     void answer_requests() const {
         while (const fake_call_ptr request = pbx_side().take_call())
             request->hang_up();
     }
-    // The signal with which the PBX's side of the handset ends what was dialled; 0: it goes on.
+    // Returns the signal with which the PBX's side ends the dialled call; 0 if the call continues.
     int dial(const std::string& code) const {
         const fake_call_ptr handset = call_pbx(kitchen, code, false);
         int signal = 0;
@@ -67,7 +67,7 @@ TEST(dect_feature_codes, let_calls_pass) {
     EXPECT_TRUE(called->closed());
 }
 
-TEST(dect_feature_codes, let_the_caller_hear_why_he_is_refused) {
+TEST(dect_feature_codes, pass_on_the_cause_of_a_rejection_to_the_caller) {
     feature_rig rig;
     const fake_call_ptr pbx = rig.call_handset();
     const fake_call_ptr handset = rig.ringing_at(rig.kitchen);
@@ -77,7 +77,7 @@ TEST(dect_feature_codes, let_the_caller_hear_why_he_is_refused) {
     EXPECT_EQ(pbx->cause(), cause_user_busy);
 }
 
-TEST(dect_feature_codes, keep_a_handset_undisturbed) {
+TEST(dect_feature_codes, enable_do_not_disturb) {
     feature_rig rig;
     EXPECT_EQ(rig.dial("*42#"), 5);
     EXPECT_EQ(rig.users().handsets().find(rig.ipei)->fc, "dnd-int,dnd-ext");
@@ -94,8 +94,8 @@ TEST(dect_feature_codes, keep_a_handset_undisturbed) {
     welcome->hang_up();
 }
 
-// The letters of the first line also count for later ones.
-TEST(dect_feature_codes, are_switched_by_the_letters_of_the_first_line) {
+// The letters in the first line also apply to later ones.
+TEST(dect_feature_codes, are_enabled_by_the_letters_in_the_first_line) {
     static constexpr struct {
         const char *letters, *options, *codes, *mwi;
     } rows[] = {
@@ -116,14 +116,14 @@ TEST(dect_feature_codes, are_switched_by_the_letters_of_the_first_line) {
     }
 }
 
-TEST(dect_feature_codes, log_a_handset_out) {
+TEST(dect_feature_codes, log_out_a_handset) {
     feature_rig rig;
     rig.vars.create_text("LDAPREP0", "STATUS", -1, "Disabled"); // the directory can be changed
     EXPECT_EQ(rig.dial("#11*#"), 5);
     EXPECT_TRUE(rig.users().handsets().find(rig.ipei)->is_anonymous());
 }
 
-// Answers each request, and keeps it.
+// Answers each request, and records it.
 struct interception_service : event_recorder<> {
     using event_recorder::event_recorder;
     void serial_event(serial* sender, event& e) override {

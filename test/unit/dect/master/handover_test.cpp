@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// What a radio asks for the handset that has come to it.
+// The request of a radio for the call of a handset that has moved to it.
 static fake_call_ptr ask_for_call(const dect_call_rig& rig, const dect_test_radio& at) {
     return rig.radio_side().offer(
         {.cgpn = party_number(party_number::unknown, rig.ipei),
@@ -23,9 +23,9 @@ static std::string counters(dect_call_rig& rig) {
     return all;
 }
 
-// While the call rings and while it runs, in both directions. The two radios agree; the call itself
-// stays where it is.
-TEST(handover, joins_the_new_radio_with_the_one_that_holds_the_call) {
+// While the call rings and while it is connected, in both directions. The two radios are joined;
+// the call itself stays where it is.
+TEST(handover, joins_the_new_radio_with_the_radio_that_has_the_call) {
     enum kind : uint8_t { ringing, answered, outgoing };
     for (const kind when : {ringing, answered, outgoing}) {
         SCOPED_TRACE(when);
@@ -61,7 +61,7 @@ TEST(handover, joins_the_new_radio_with_the_one_that_holds_the_call) {
     }
 }
 
-TEST(handover, is_refused_without_a_call_and_counted_when_given_up) {
+TEST(handover, is_refused_without_a_call_and_counted_when_abandoned) {
     dect_call_rig rig;
     rig.locate(rig.kitchen);
     EXPECT_FALSE(ask_for_call(rig, rig.lobby));

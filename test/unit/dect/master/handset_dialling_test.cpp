@@ -4,8 +4,8 @@
 
 namespace tarv_os {
 
-// What the PBX hears of what a handset dials: "number" or "number+" for a setup that is complete,
-// then the digits and keys that follow.
+// The PBX's view of what a handset dials: "number" or "number+" for a complete setup, then the
+// digits and keys that follow.
 static std::string heard_by(const dect_call_rig& rig, fake_call_ptr& pbx) {
     std::string all;
     if (!pbx && (pbx = rig.pbx_side().take_call()))
@@ -22,8 +22,8 @@ static std::string heard_by(const dect_call_rig& rig, fake_call_ptr& pbx) {
 
 TEST(handset_dialling, reaches_the_pbx_digit_by_digit_or_at_once) {
     struct step {
-        const char* dialled; // keys behind "k"
-        uint32_t ticks;      // that pass then
+        const char* dialled; // keys follow "k"
+        uint32_t ticks;      // that pass afterwards
         const char* at_pbx;
     };
     static const struct {

@@ -40,8 +40,8 @@ TEST(cipher_key_indexes, are_refused_with_the_reason) {
         bool early_encryption, test_request;
     } rows[] = {{stranger, "error=\"reject_index\"", false, false},
                 {anna, "index=\"1234\" error=\"reused_index\"", false, false},
-                {anna, "error=\"no_index\"", true, true}, // nobody has asked for a subscription
-                {ben, "index=\"6622\"", true, false}};    // 0001 stands for none
+                {anna, "error=\"no_index\"", true, true}, // no subscription was requested
+                {ben, "index=\"6622\"", true, false}};    // 0001 means none
     for (const auto& row : rows) {
         dect_master_rig rig;
         if (row.early_encryption)
@@ -61,7 +61,7 @@ TEST(cipher_key_indexes, are_refused_with_the_reason) {
     }
 }
 
-TEST(handset_requests, open_the_system_to_strangers_only_as_configured) {
+TEST(handset_requests, let_unknown_handsets_subscribe_only_if_configured) {
     constexpr char stranger[] = "000010000033";
     for (const bool open : {true, false}) {
         dect_master_rig rig;
@@ -76,7 +76,7 @@ TEST(handset_requests, open_the_system_to_strangers_only_as_configured) {
         const dectendpoint* handset = rig.users().handsets().find(stranger);
         EXPECT_EQ(handset && handset->is_anonymous(), open);
 
-        // The radio gives it up before it has subscribed.
+        // The radio cancels before the handset has subscribed.
         radio.say(location_cancel{.ipei = stranger});
         EXPECT_FALSE(rig.users().handsets().find(stranger));
         radio.say(radio_request{.ipei = "1234", .ar_request = true, .ck_request = true});

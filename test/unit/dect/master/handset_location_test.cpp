@@ -11,7 +11,7 @@ namespace {
 constexpr char roaming_handset[] = "000010000011";
 constexpr char member[] = "1 TEST IP4 AIRSYNC"; // handsets roam between several masters
 
-// Anna's handset and three radios, which have forgotten what they heard at their registration.
+// Anna's handset and three radios, whose messages from registration have been discarded.
 struct roaming_rig : dect_master_rig {
     explicit roaming_rig(const std::string& words = member)
         : dect_master_rig("/mode ACTIVE /pari-active", stacks::played, words) {
@@ -23,7 +23,7 @@ struct roaming_rig : dect_master_rig {
 
     fake_signaling& pbx_side() const { return pbx().signaling_of("MASTER_EP-SIG"); }
     dectmaster_ep& endpoint() const { return *master().find_ep_by_number("10"); }
-    // "hall yard": where the handset is
+    // "hall yard": the radios where the handset is
     std::string places() {
         static constexpr const char* names[] = {"hall ", "attic ", "yard "};
         constexpr std::string_view place = "<loc name=\"ZB11-0";
@@ -42,7 +42,7 @@ handset_location located(location_step step) {
     return {.step = step, .ipei = roaming_handset, .language = 1, .char_coding = 2};
 }
 
-// The PBX by SIP. It keeps how the master has announced its handset last.
+// The PBX over SIP. Records how the master last announced its handset.
 struct announcing_stack : dect_stack {
     using dect_stack::dect_stack;
     void set_user_agent(signaling&, const char* product) override {
@@ -83,7 +83,7 @@ TEST(handset_locations, a_handset_is_found_and_registers_from_its_radio) {
     EXPECT_EQ(rig.master().language_of(rig.endpoint()), 0) << "that of the system";
 }
 
-TEST(handset_locations, some_devices_announce_the_handset_in_place_of_themselves) {
+TEST(handset_locations, some_devices_announce_the_handset_instead_of_themselves) {
     const struct {
         const char *manufacturer, *options, *announced;
     } cases[] = {{"Surmo", "/prot SIP", "Handy 5 / 1.2"},
@@ -103,7 +103,7 @@ TEST(handset_locations, some_devices_announce_the_handset_in_place_of_themselves
     }
 }
 
-TEST(handset_locations, a_handset_moves_when_its_old_radio_lets_it_go) {
+TEST(handset_locations, a_handset_moves_when_its_old_radio_releases_it) {
     roaming_rig rig;
     rig.hall.say(located(location_step::registration));
     EXPECT_EQ(rig.pbx_side().heard(), "RAS_START");
@@ -126,7 +126,7 @@ TEST(handset_locations, a_handset_moves_when_its_old_radio_lets_it_go) {
     EXPECT_EQ(rig.places(), "attic ");
 }
 
-TEST(handset_locations, go_with_their_radio) {
+TEST(handset_locations, move_with_their_radio) {
     static constexpr struct {
         const char* what;
         bool moves;            // from the hall to the attic
@@ -161,7 +161,7 @@ TEST(handset_locations, an_old_radio_may_stay_silent) {
     EXPECT_EQ(rig.places(), "hall attic ");
 }
 
-TEST(handset_locations, a_radio_that_gives_a_handset_up_ends_its_registration_or_its_move) {
+TEST(handset_locations, a_radio_that_gives_up_a_handset_ends_its_registration_or_its_move) {
     enum moment : uint8_t { before_it_moves, on_its_way, late };
     static constexpr struct {
         const char* what;
@@ -197,7 +197,7 @@ TEST(handset_locations, a_radio_that_gives_a_handset_up_ends_its_registration_or
     }
 }
 
-TEST(handset_locations, unknown_handsets_are_sent_away) {
+TEST(handset_locations, unknown_handsets_are_rejected) {
     roaming_rig rig;
     rig.hall.say(handset_location{.step = location_step::update, .ipei = "000010000022"});
     EXPECT_EQ(rig.hall.heard(),
@@ -208,7 +208,7 @@ TEST(handset_locations, unknown_handsets_are_sent_away) {
     EXPECT_EQ(rig.hall.heard(), "");
 }
 
-TEST(handset_locations, a_changed_user_keeps_where_his_handset_is) {
+TEST(handset_locations, a_changed_user_keeps_the_location_of_the_handset) {
     roaming_rig rig;
     rig.hall.say(located(location_step::registration));
     watched_endpoint watcher;
@@ -232,7 +232,7 @@ TEST(handset_locations, a_changed_user_keeps_where_his_handset_is) {
     rig.hall.leave();
 }
 
-TEST(handset_locations, only_a_call_that_nobody_has_answered_rings_where_it_is_now) {
+TEST(handset_locations, only_an_unanswered_call_follows_the_handset_to_another_radio) {
     for (const bool answered : {true, false}) {
         dect_call_rig rig;
         rig.locate(rig.kitchen);

@@ -15,7 +15,7 @@ static std::string aliases(const fake_signaling& sig) {
     return all;
 }
 
-TEST(handset_registration, each_handset_has_one_at_the_pbx) {
+TEST(handset_registration, each_handset_registers_at_the_pbx) {
     dect_master_rig rig("/mode ACTIVE /gk 192.0.2.10 /alt-gk 192.0.2.11 /gk-id PBX /reg-ttl 60");
     rig.add_handset("anna", "10", annas_handset);
     fake_signaling& sig = rig.pbx().signaling_of(pbx_signaling);
@@ -46,7 +46,7 @@ TEST(handset_registration, each_handset_has_one_at_the_pbx) {
     EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0));
 }
 
-TEST(handset_registration, has_the_password_of_its_user_or_of_the_system) {
+TEST(handset_registration, uses_the_password_of_the_user_or_of_the_system) {
     dect_master_rig rig;
     const std::array<char, 16> of_system{"master"};
     rig.vars.create("PBX0", "PWD", -1, {of_system.data(), of_system.size()});
@@ -95,7 +95,7 @@ TEST(handset_registration, works_over_real_stacks) {
         registrar.last<ras_event_unregistration>();
         EXPECT_TRUE(mem_client_count_is("dectmaster_ep", 0)) << protocol;
 
-        // The next one is still registered when the master ends.
+        // The second handset is still registered when the master ends.
         rig.add_handset("ben", "11", annas_handset);
         run_for(5 * ticks_per_second);
         EXPECT_TRUE(rig.master().find_ep_by_number("11")->is_registered()) << protocol;

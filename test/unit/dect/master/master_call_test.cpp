@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-TEST(master_call, the_radio_that_answers_first_has_it) {
+TEST(master_call, the_first_radio_to_answer_gets_the_call) {
     dect_call_rig rig;
     rig.locate(rig.kitchen);
     rig.locate(rig.lobby);
@@ -52,7 +52,7 @@ TEST(master_call, a_handset_calls_the_pbx) {
     EXPECT_TRUE(handset->closed() && pbx->closed());
 }
 
-// Radios take media by an event of their own, and the log hears of faults on either side.
+// Radios accept media in a separate event. Faults on either side go to the log.
 TEST(master_call, passes_on_early_media_and_faults) {
     dect_call_rig rig;
     rig.locate(rig.kitchen);
@@ -65,7 +65,7 @@ TEST(master_call, passes_on_early_media_and_faults) {
     const call_media& left = handset->last<sig_event_progress>().media;
     EXPECT_TRUE(left.channel == -1 && !left.channels);
 
-    // What the two stacks negotiate by themselves goes both ways.
+    // Messages with which the two stacks negotiate pass in both directions.
     handset->media_says(channel_event_msg{packet("to the PBX")});
     EXPECT_EQ(pbx->media().last<channel_event_msg>().data.str(), "to the PBX");
     pbx->media_says(channel_event_msg{packet("to the radio")});
@@ -78,14 +78,14 @@ TEST(master_call, passes_on_early_media_and_faults) {
     handset->hang_up();
 }
 
-// A radio that can't reach the handset leaves the others ringing; one that speaks for the handset
-// ends the call, as does the last.
+// If one radio can't reach the handset, the others keep ringing. A cause from the handset itself
+// ends the call, as does the last radio.
 TEST(master_call, is_cleared_with_the_cause_of_the_handset) {
     struct clearing {
         const char* options;
         enum : uint8_t { offered, ringing, connected } when;
         uint8_t cause;
-        int at_pbx; // -1: the other radio goes on
+        int at_pbx; // -1: the other radio keeps ringing
     };
     static constexpr clearing rows[] = {
         {"", clearing::offered, cause_no_circuit, -1},
@@ -116,7 +116,7 @@ TEST(master_call, is_cleared_with_the_cause_of_the_handset) {
     }
 }
 
-TEST(master_call, is_offered_again_when_the_handset_has_gone_elsewhere) {
+TEST(master_call, is_offered_again_when_the_handset_has_moved) {
     dect_call_rig rig;
     rig.locate(rig.kitchen);
     const fake_call_ptr pbx = rig.call_handset();
@@ -131,7 +131,7 @@ TEST(master_call, is_offered_again_when_the_handset_has_gone_elsewhere) {
     pbx->hang_up();
 }
 
-TEST(master_call, is_refused_when_the_stack_has_no_room) {
+TEST(master_call, is_refused_when_the_stack_has_no_capacity) {
     dect_call_rig rig;
     rig.locate(rig.kitchen);
     rig.pbx_side().full = true;
@@ -140,7 +140,7 @@ TEST(master_call, is_refused_when_the_stack_has_no_room) {
     EXPECT_FALSE(rig.ringing_at(rig.kitchen));
 }
 
-TEST(master_call, ends_when_nobody_answers) {
+TEST(master_call, ends_without_an_answer) {
     dect_call_rig rig("/response-timeout 5");
     rig.locate(rig.kitchen);
     const fake_call_ptr silent = rig.call_handset();
@@ -151,8 +151,8 @@ TEST(master_call, ends_when_nobody_answers) {
     EXPECT_TRUE(silent->closed());
 }
 
-// A master that knows no other one calls a handset at all radios. These calls take turns.
-TEST(paging, goes_everywhere_call_by_call) {
+// A master that knows no other masters pages a handset at all radios. These calls take turns.
+TEST(paging, calls_all_radios_for_one_call_at_a_time) {
     dect_call_rig rig("", "0 TEST IP4 AIRSYNC");
     EXPECT_EQ(rig.call_handset()->cause(), cause_subscriber_absent) << "there is no radio";
 
@@ -184,7 +184,7 @@ TEST(paging, goes_everywhere_call_by_call) {
     first->hang_up();
 }
 
-TEST(master_call, an_administrator_sees_and_clears_it) {
+TEST(master_call, is_shown_to_administrators_who_can_clear_it) {
     dect_call_rig rig;
     rig.locate(rig.kitchen);
     const fake_call_ptr pbx = rig.call_handset();

@@ -4,9 +4,8 @@
 
 namespace tarv_os {
 
-// What a page gets from a master that has just been started, and what it gets for less than it
-// needs.
-TEST(master_commands, answer_exactly) {
+// Answers of a master that has just started, also to incomplete commands.
+TEST(master_commands, return_exact_answers) {
     static constexpr const char* rows[][2] = {
         {"", "?\r\n"},
         {"XML-RADIOS", "?\r\n"},
@@ -61,8 +60,8 @@ TEST(master_commands, propose_the_id_of_a_new_radio) {
     EXPECT_EQ(proposed("d-4"), "3");
 }
 
-// The new one stands where the old one stood.
-TEST(master_commands, put_a_new_radio_in_the_place_of_a_broken_one) {
+// The new radio takes over the id of the broken one.
+TEST(master_commands, replace_a_broken_radio_by_a_new_one) {
     dect_master_rig rig("/mode ACTIVE /pari-active");
     add_radio_with_id(rig, "broken-1", "7").leave();
     add_radio_with_id(rig, "new-2", "9");
@@ -82,7 +81,7 @@ TEST(master_commands, put_a_new_radio_in_the_place_of_a_broken_one) {
                      "new-2 7 <airsync><move/></airsync>\n");
     EXPECT_TRUE(
         rig.radios().gatekeeper_of("DECT").last<ras_event_registration_verify>().unregister);
-    add_radio_with_id(rig, "new-2", "9"); // it hasn't heard yet
+    add_radio_with_id(rig, "new-2", "9"); // it hasn't received its new id yet
     EXPECT_EQ(rig.vars.value("DECT/RADIOS", "new-2"), "7,");
 }
 

@@ -3,8 +3,8 @@
 
 namespace tarv_os {
 
-// The PBX, the radios and the handsets do anything at any time, while radios come and go and the
-// directory changes.
+// The PBX, the radios and the handsets act at random, while radios come and go and the directory
+// changes.
 class master_disorder : public chance {
 public:
     explicit master_disorder(unsigned seed)
@@ -175,7 +175,7 @@ private:
         serial_queue_run();
     }
     void move_handset() { move(below(3)); }
-    // And of media; until the next time.
+    // Media may run out too, until the next time.
     void run_out_of_lines() {
         for (const dect_stack* stack : {&rig_.pbx(), &rig_.radios()})
             for (const auto& each : stack->signalings) {
@@ -190,7 +190,7 @@ private:
     dect_test_radio radios_[3];
 };
 
-TEST(master_disorder, no_call_stays) {
+TEST(master_disorder, leaves_no_call) {
     play_disorder<master_disorder>(300, 60,
                                    {"dectmaster_call", "dectmaster_radio_call",
                                     "dectmaster_handover", "dectmaster_sys_call", "dectfty_call",

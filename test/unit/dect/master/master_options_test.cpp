@@ -23,7 +23,7 @@ struct optioned_master final : config_context {
 
 } // namespace
 
-TEST(master_options, a_password_is_never_shown_and_survives_its_mask) {
+TEST(master_options, a_password_is_never_shown_and_its_mask_keeps_it) {
     optioned_master master;
     master.take("/search-pwd se%20cret");
     EXPECT_STREQ(master.options.search_pwd.c_str(), "se cret");
@@ -42,7 +42,7 @@ TEST(master_options, a_password_is_never_shown_and_survives_its_mask) {
     }
 }
 
-TEST(master_options, the_cause_of_a_rejection_is_chosen) {
+TEST(master_options, the_cause_of_a_rejection_is_configurable) {
     static constexpr std::pair<const char*, int> rows[] = {
         {"", 17}, {"/rejected-mode REJECTED", 21}, {"/rejected-mode NO-RESPONSE", 18}};
     optioned_master master;
@@ -52,7 +52,7 @@ TEST(master_options, the_cause_of_a_rejection_is_chosen) {
     }
 }
 
-// What others are told of a master that has just started.
+// The state that a master reports just after its start.
 TEST(master_role, follows_from_the_mode) {
     using part = master_state::part;
     const ip_addr standby = ip_addr::v4(192, 0, 2, 3), other = ip_addr::v4(192, 0, 2, 4);

@@ -23,8 +23,8 @@ int busy_hour(const master_statistics& statistics) {
 
 } // namespace
 
-// Five attempts in each slot of five minutes: there are twelve of them in the hour, of which the
-// oldest is dropped when the next one begins.
+// Five attempts in each five-minute slot. The hour has twelve slots; when a new one begins, the
+// oldest is dropped.
 TEST(master_statistics, the_busy_hour_is_the_one_with_the_most_attempts) {
     stack_kernel kernel;
     running_time time;

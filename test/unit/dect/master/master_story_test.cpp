@@ -1,4 +1,4 @@
-// A master between real stacks: the radios' is H.323, the PBX's is one or the other.
+// A master between real stacks: H.323 towards the radios, H.323 or SIP towards the PBX.
 #include "common/dect/protocol/dect_message.h"
 #include "test/unit/rig/dect/dect_master_rig.h"
 
@@ -64,7 +64,7 @@ std::string facilities_heard(app_call& side, h323_line& line) {
     return all;
 }
 
-// The first calls the second. Then either moves its media.
+// The first party calls the second. Then each of them moves its media.
 void talk(app_call& caller, h323_line& called, app_call& callee) {
     EXPECT_EQ(first_port_of(called.offer().media), 5000);
     callee.tell(sig_event_alert{});
@@ -91,7 +91,7 @@ void hold(app_call& holder, app_call& held, h323_line& of_held) {
 void tell_story(played_pbx& pbx, played_radio& radio) {
     run_for(2 * ticks_per_second);
     ASSERT_TRUE(pbx.gatekeeper.last_reference);
-    if (str::contains(pbx.line.listener.heard(), "SIG_SETUP")) // the call that keeps H.323 up
+    if (str::contains(pbx.line.listener.heard(), "SIG_SETUP")) // the dummy call
         pbx.line.listener.tell(sig_event_accept{});
 
     app_call& caller = pbx.line.dial({.cgpn = party_number::from_text("20"),
@@ -139,7 +139,7 @@ TEST(master_story, a_handset_talks_over_sip) {
     tell_story(pbx, radio);
 }
 
-// Where the handsets are, as the PBX hears it over a trunk.
+// The handset locations that the PBX receives over a trunk.
 static std::string handsets_told(h323_line& trunk) {
     std::string all;
     for (const event& e : trunk.events)
@@ -189,7 +189,7 @@ TEST(master_story, handsets_talk_over_a_trunk) {
                                           .media = app_media(channels_command::proposal, 5000)});
     app_call& called = trunk.accept();
     talk(dialling, trunk, called);
-    EXPECT_EQ(called.last<sig_event_info>().keypad, octets("20", 2)); // dialled when it answered
+    EXPECT_EQ(called.last<sig_event_info>().keypad, octets("20", 2)); // sent after the answer
     release(dialling, called);
 
     constexpr char nobodys_ipei[] = "000030000011";
@@ -206,8 +206,8 @@ TEST(master_story, handsets_talk_over_a_trunk) {
     release(help, in_need);
 }
 
-// The first PBX has no channel left, and says so before or after it has taken the call.
-TEST(master_story, a_call_moves_to_the_trunk_that_has_room) {
+// The first PBX has no free channel, and says so before or after it has accepted the call.
+TEST(master_story, a_call_moves_to_a_trunk_with_a_free_channel) {
     dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /prot PLENVAR /pbx ZUK "
                         "/trunks 192.0.2.10,0,1720,1,a:192.0.2.11,0,1720,1,b",
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
@@ -246,8 +246,8 @@ TEST(master_story, a_call_moves_to_the_trunk_that_has_room) {
     }
 }
 
-// What a code needs the PBX for is the PBX's matter; the others work as anywhere.
-TEST(master_story, a_handset_over_a_trunk_is_not_disturbed_when_a_code_says_so) {
+// Codes that need the PBX are left to the PBX. The others work as usual.
+TEST(master_story, a_code_enables_do_not_disturb_on_a_trunk) {
     dect_master_rig rig("/mode ACTIVE /nopwd /pari-active /prot PLENVAR /pbx ZUK "
                         "/trunks 192.0.2.10,0,1720,1",
                         dect_master_rig::stacks::h323, "1 TEST IP4 AIRSYNC");
@@ -258,7 +258,7 @@ TEST(master_story, a_handset_over_a_trunk_is_not_disturbed_when_a_code_says_so) 
     played_radio radio(rig, "R1", 20);
     run_for(2 * ticks_per_second);
 
-    const auto refuse_offers = [&] { // the codes' calls, and whether calls are forwarded
+    const auto refuse_offers = [&] { // from codes and from queries about forwarding
         for (auto left = std::ranges::count_if(trunk.listener.events, &event::is<sig_event_setup>);
              left; --left)
             trunk.listener.tell(sig_event_accept{.cause = cause_ie::of(cause_facility_rejected)});
@@ -289,7 +289,7 @@ TEST(master_story, a_handset_over_a_trunk_is_not_disturbed_when_a_code_says_so) 
     app_call& refused = call_anna();
     EXPECT_TRUE(str::contains(refused.heard_to_the_end(), "SIG_REL"));
     EXPECT_EQ(refused.last<sig_event_rel>().cause.value(),
-              cause_call_rejected); // in this PBX's words
+              cause_call_rejected); // as this PBX encodes it
     refused.close();
 
     dial_code("#42#");
@@ -301,7 +301,7 @@ TEST(master_story, a_handset_over_a_trunk_is_not_disturbed_when_a_code_says_so) 
     app_call& dialling = dial("20");
     app_call& called = trunk.accept();
     talk(dialling, trunk, called);
-    EXPECT_EQ(called.last<sig_event_info>().keypad, octets("0", 1)); // key by key
+    EXPECT_EQ(called.last<sig_event_info>().keypad, octets("0", 1)); // digit by digit
     release(dialling, called);
 }
 

@@ -4,20 +4,20 @@
 
 namespace tarv_os {
 
-TEST(master_update, says_when_only_a_restart_applies_a_line) {
+TEST(master_update, reports_when_a_line_needs_a_restart) {
     static constexpr struct {
         const char *first, *second;
         bool applied;
     } rows[] = {
         {"/mode ACTIVE", "/mode ACTIVE", true},
         {"/mode ACTIVE", "/mode ACTIVE /users-per-sec 900 /id 7 /em-reg-name help", true},
-        {"/mode ACTIVE", "/mode ACTIVE /pri-ip 192.0.2.9", true}, // nobody has used it
+        {"/mode ACTIVE", "/mode ACTIVE /pri-ip 192.0.2.9", true}, // not in use yet
         {"/mode ACTIVE", "/mode DEPLOY", false},
         {"/mode ACTIVE", "/mode ACTIVE /gk 192.0.2.9", false},
         {"/mode ACTIVE", "/mode ACTIVE /pari-active", false},
         {"/mode ACTIVE /pari-active", "/mode ACTIVE /pari-active", true},
         {"/mode ACTIVE /pari-active", "/mode ACTIVE", false},
-        {"/mode DEPLOY", "/mode DEPLOY", true}, // where PARI is forced on
+        {"/mode DEPLOY", "/mode DEPLOY", true}, // DEPLOY always enables PARI
     };
     for (const auto& [first, second, applied] : rows) {
         dect_master_rig rig(first);
@@ -25,13 +25,13 @@ TEST(master_update, says_when_only_a_restart_applies_a_line) {
     }
 }
 
-TEST(master_update, a_master_that_is_to_be_a_mirror_serves_until_the_restart) {
+TEST(master_update, a_master_that_becomes_a_mirror_serves_until_the_restart) {
     dect_master_rig rig("/mode ACTIVE");
     EXPECT_FALSE(rig.update("/mode MIRROR"));
     EXPECT_NE(rig.add_radio("ZB11-01").reference, 0u);
 }
 
-TEST(master_update, tells_the_database_what_the_box_is) {
+TEST(master_update, tells_the_database_the_role_of_the_device) {
     static constexpr struct {
         const char* line;
         bool master, standby, deployment, pari;
@@ -73,7 +73,7 @@ struct told_state final : master_state_monitor {
 
 } // namespace
 
-TEST(master_update, observers_hear_the_state_at_once_and_later_changes) {
+TEST(master_update, monitors_get_the_state_immediately_and_later_changes) {
     dect_master_rig rig("/mode STANDBY /pri-ip 192.0.2.9");
     told_state radio;
     rig.master().add_state_monitor(radio);

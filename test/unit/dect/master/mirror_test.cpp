@@ -17,7 +17,7 @@ TEST(mirror_decision, leaves_one_active) {
     } rows[] = {
         {{active, 2000, "1"}, {active, 1000, "2"}, step::none},
         {{active, 1000, "2"}, {active, 2000, "1"}, step::deactivate},
-        {{active, 1000, "2"}, {active, 1000, "1"}, step::deactivate}, // as does the other
+        {{active, 1000, "2"}, {active, 1000, "1"}, step::deactivate}, // so does the other mirror
         {{active, 1000, "1"}, {inactive, 2000, "2"}, step::try_to_activate},
         {{inactive, 0, "2"}, {active, 1000, "1"}, step::deactivate},
         {{inactive, 1000, "1"}, {inactive, 0, "2"}, step::try_to_activate},
@@ -36,7 +36,7 @@ namespace {
 
 constexpr ip_addr other_mirror = ip_addr::v4(192, 0, 2, 9);
 
-// The service by which the directory of the other one is copied, and by which ours is offered.
+// The directory service that copies the other mirror's directory, and that offers ours.
 struct copying_directory : event_recorder<ldapapi> {
     using event_recorder::event_recorder;
     event_recorder<ldap_conn> replicator{"REPLICATOR"};
@@ -68,7 +68,7 @@ struct mirror_rig : directory_holder, dect_master_rig {
         while (!lines.empty())
             tell(ras_event_tarvelonics_data{.data = packet(str::take_line(lines))});
     }
-    // The other one, registered here.
+    // The other mirror, registered here.
     dect_test_radio add_peer(const char* name = "box-2") {
         return register_at("DECT+", std::string("MASTER-MIRROR:") + name,
                            {.addr = other_mirror, .port = 1719, .authenticated = 1});
@@ -95,7 +95,7 @@ struct mirror_rig : directory_holder, dect_master_rig {
 
 } // namespace
 
-TEST(dectmaster_mirror, is_active_once_it_was_chosen_by_hand) {
+TEST(dectmaster_mirror, is_active_after_manual_activation) {
     mirror_rig rig;
     EXPECT_FALSE(rig.acts());
     rig.tell(ras_event_registration_down{.reason = 1});
@@ -106,7 +106,7 @@ TEST(dectmaster_mirror, is_active_once_it_was_chosen_by_hand) {
     EXPECT_EQ(rig.alarms(), "!30206 DECT\n");
     EXPECT_TRUE(rig.acts());
 
-    // The other one was activated later.
+    // The other mirror was activated later.
     rig.connect();
     rig.tell_lines(
         "<master-mirror cmd=\"info\" state=\"active\" active-ts=\"2000\" serial-no=\"1\"/>");
@@ -115,7 +115,7 @@ TEST(dectmaster_mirror, is_active_once_it_was_chosen_by_hand) {
     EXPECT_EQ(rig.vars.value("MASTER", "MIRROR-ACTIVE"), "(none)");
 }
 
-TEST(dectmaster_mirror, the_other_one_takes_over_with_all_handsets_and_radios) {
+TEST(dectmaster_mirror, the_other_mirror_takes_over_all_handsets_and_radios) {
     std::string told;
     {
         mirror_rig rig;
@@ -133,7 +133,7 @@ TEST(dectmaster_mirror, the_other_one_takes_over_with_all_handsets_and_radios) {
     }
     mirror_rig rig;
     kernel::set_date(3000);
-    add_anonymous(rig, 1, 3); // of an old copy
+    add_anonymous(rig, 1, 3); // from an old copy
     rig.connect();
     EXPECT_EQ(rig.copies->replicator.last<ldap_event_replicator_config>().server, "192.0.2.9:636");
     rig.tell_lines(told);
@@ -142,7 +142,7 @@ TEST(dectmaster_mirror, the_other_one_takes_over_with_all_handsets_and_radios) {
     EXPECT_EQ(rig.vars.value("MASTER", "MIRROR-SYNC"), "");
     EXPECT_FALSE(rig.acts());
 
-    rig.tell(ras_event_registration_down{.reason = 2}); // it may only be restarting
+    rig.tell(ras_event_registration_down{.reason = 2}); // the other mirror may only be restarting
     run_for(2999);
     EXPECT_FALSE(rig.acts());
     run_for(1);
@@ -152,8 +152,8 @@ TEST(dectmaster_mirror, the_other_one_takes_over_with_all_handsets_and_radios) {
     EXPECT_EQ(count_anonymous(rig), 25u);
 }
 
-// Else the other one could never copy it again once it has restarted.
-TEST(dectmaster_mirror, its_directory_follows_the_password) {
+// Otherwise the other mirror could never copy it again after a restart.
+TEST(dectmaster_mirror, its_directory_uses_the_new_password) {
     mirror_rig rig;
     rig.set_password("first");
     rig.connect();
@@ -172,7 +172,7 @@ TEST(dectmaster_mirror, its_directory_follows_the_password) {
     EXPECT_EQ(rig.copies->last<ldap_event_server_map_dn>().password, "third");
 }
 
-TEST(dectmaster_mirror, admits_only_its_like) {
+TEST(dectmaster_mirror, admits_only_other_mirrors) {
     mirror_rig rig;
     EXPECT_EQ(rig.register_at("DECT+", "MASTER-MIRROR:box-2", {.addr = other_mirror}).reason, 33);
     EXPECT_EQ(rig.register_at("DECT+", "master-mirror:box-2", {.authenticated = 1}).reason, 33);

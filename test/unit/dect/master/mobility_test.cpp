@@ -24,7 +24,7 @@ struct mobility_rig : dect_master_rig {
                 lines += std::exchange(data->data, {}).str() + '\n';
         return lines;
     }
-    // A radio that brings its id along, as those of a member do.
+    // A radio that brings its own id, like those of a member.
     dect_test_radio radio(const std::string& name) {
         const dect_test_radio made = add_radio(name, ":" + name);
         made.heard();
@@ -41,7 +41,7 @@ size_t count(std::string_view text, std::string_view part) {
 
 } // namespace
 
-TEST(mobility_link, tells_the_mobility_master_of_all_handsets_at_their_pace) {
+TEST(mobility_link, sends_all_handsets_to_the_mobility_master_in_portions) {
     mobility_rig rig;
     for (int i = 0; i < 120; ++i)
         rig.add_handset(lib_string("user %u", i), std::to_string(100 + i),
@@ -66,7 +66,6 @@ TEST(mobility_link, tells_the_mobility_master_of_all_handsets_at_their_pace) {
     EXPECT_EQ(rig.heard(), "");
 }
 
-// What it tells goes to the radio that has asked, in the form that radios know.
 TEST(mobility_link, passes_answers_on_to_the_radio_that_asked) {
     static constexpr const char* rows[][2] = {
         {"<mobmaster cmd=\"response\"><ep ref=\"a-1\" ipei=\"000010000011\" ck-request=\"true\" "
@@ -96,7 +95,7 @@ TEST(mobility_link, passes_answers_on_to_the_radio_that_asked) {
     }
 }
 
-TEST(mobility_link, a_handset_that_moved_away_is_forgotten) {
+TEST(mobility_link, a_handset_that_has_moved_to_another_system_is_forgotten) {
     mobility_rig rig;
     add_anonymous(rig, 2);
     rig.tell(ras_event_registration_up{});
@@ -104,7 +103,7 @@ TEST(mobility_link, a_handset_that_moved_away_is_forgotten) {
     EXPECT_EQ(count_anonymous(rig), 1u);
 }
 
-TEST(mobility_link, an_old_standby_address_is_given_up) {
+TEST(mobility_link, an_old_standby_address_is_dropped) {
     mobility_rig rig;
     rig.tell(ras_event_registration_up{});
     const dect_test_radio standby = rig.register_at(
@@ -120,7 +119,7 @@ TEST(mobility_link, an_old_standby_address_is_given_up) {
     EXPECT_EQ(rig.vars.value("MASTER", "STANDBY"), "(none)");
 }
 
-// Only the master that acts is registered there.
+// Only the active master registers at the mobility master.
 TEST(mobility_link, follows_the_role) {
     mobility_rig rig("STANDBY /pri-ip 192.0.2.9");
     EXPECT_EQ(rig.radios().count("DECTMASTER-SIG-MOBMASTER"), 0u);

@@ -1,4 +1,4 @@
-// What masters tell each other, in a few words.
+// Short forms of the messages between masters.
 #pragma once
 
 #include "test/unit/rig/dect/dect_master_rig.h"
@@ -15,7 +15,7 @@ inline void add_anonymous(dect_master_rig& rig, int count, size_t key_length = 2
     serial_queue_run();
 }
 
-// With a key of two bytes.
+// Their keys have two bytes.
 inline size_t count_anonymous(const dect_master_rig& rig) {
     size_t count = 0;
     for (const dectendpoint* each = rig.users().handsets().next(""); each;
@@ -24,7 +24,7 @@ inline size_t count_anonymous(const dect_master_rig& rig) {
     return count;
 }
 
-// "init a=1 init" and "add-anon 10", a word or two for a message.
+// "init a=1 init" and "add-anon 10": one or two words per message.
 inline std::string summary(const std::string& heard) {
     std::string all;
     for (std::string_view rest = heard; !rest.empty();) {

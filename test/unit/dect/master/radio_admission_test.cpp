@@ -9,12 +9,12 @@ namespace tarv_os {
 
 using who = radio_alias::role;
 
-TEST(radio_admission, reads_who_asks) {
+TEST(radio_admission, recognises_each_kind_of_device) {
     static constexpr struct {
         const char* alias;
         who is;
         const char* name;
-        const char* id; // null: it says nothing of one
+        const char* id; // null: no id given
         uint32_t device_type;
     } rows[] = {
         {"RADIO:lobby-1234", who::radio, "lobby-1234", nullptr, 0},
@@ -42,8 +42,8 @@ TEST(radio_admission, reads_who_asks) {
     }
 }
 
-// Each row is refused for its own reason, though those below it would apply as well.
-TEST(radio_admission, gives_the_first_reason_to_refuse) {
+// Each row is refused for its own reason, although the reasons in later rows also apply.
+TEST(radio_admission, reports_the_first_reason_to_refuse) {
     using mode = master_mode;
     const struct {
         uint16_t reason;

@@ -16,7 +16,7 @@ struct dect_network : dect_master_rig {
         run_for(1);
     }
 
-    // Somebody at another address registers, and is given the time for it.
+    // A device at another address registers, and gets enough time for it.
     h323_line& add_client(h323_box& from, const char* gatekeeper, const char* password = nullptr,
                           const char* role = dect_role::radio) {
         const dect_registrar_place at{.addr = box().addr,
@@ -40,7 +40,7 @@ std::string messages_to(h323_line& line) {
 
 } // namespace
 
-TEST(radio_over_h323, only_who_knows_the_password_is_a_radio) {
+TEST(radio_over_h323, only_devices_with_the_password_register_as_radios) {
     dect_network rig;
     h323_box lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
     h323_line& stranger = rig.add_client(lobby, "DECT", "guessed");
@@ -54,7 +54,7 @@ TEST(radio_over_h323, only_who_knows_the_password_is_a_radio) {
     radio.close();
 }
 
-TEST(radio_over_h323, a_stranger_waits_for_his_configuration_and_learns_nothing_else) {
+TEST(radio_over_h323, an_unconfigured_device_gets_its_configuration_and_nothing_else) {
     dect_network rig;
     h323_box lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 20));
     h323_line& stranger = rig.add_client(lobby, "RADIOS-UNINIT");
@@ -74,7 +74,7 @@ TEST(radio_over_h323, a_stranger_waits_for_his_configuration_and_learns_nothing_
     stranger.close();
 }
 
-// The two are told of a new password one after the other.
+// The primary and the standby learn the new password one after the other.
 TEST(radio_over_h323, a_standby_comes_back_with_the_new_password) {
     dect_network rig("/mode STANDBY /pri-ip 192.0.2.20");
     h323_box primary(rig.net, "PRIMARY", ip_addr::v4(192, 0, 2, 20));
@@ -92,13 +92,13 @@ TEST(radio_over_h323, a_standby_comes_back_with_the_new_password) {
     EXPECT_NE(register_anew("another one"), 0u);
 }
 
-// Three gatekeepers of the master have the system's name, and are asked in turn.
-TEST(radio_over_h323, each_finds_the_gatekeeper_for_his_role) {
+// Three gatekeepers of the master use the system's name, and are tried in turn.
+TEST(radio_over_h323, each_device_finds_the_gatekeeper_for_its_role) {
     for (const char* role :
          {dect_role::radio, dect_role::standby, dect_role::mirror, dect_role::broadcast}) {
         dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
         rig.vars.create("MASTER", "MIRROR-ACTIVE", -1, std::string_view("1000"));
-        run_for(3000); // nobody is there
+        run_for(3000); // the other mirror is absent
         h323_box other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
         h323_line& made = rig.add_client(other, "DECT", "system secret", role);
         EXPECT_EQ(made.heard().substr(0, 19), "RAS_REGISTRATION_UP") << role;
@@ -109,8 +109,8 @@ TEST(radio_over_h323, each_finds_the_gatekeeper_for_his_role) {
     }
 }
 
-// Else they would wait for an answer before they try the other master.
-TEST(radio_over_h323, an_inactive_mirror_tells_each_why_it_refuses_him) {
+// Without the reason they would wait for an answer before they try the other master.
+TEST(radio_over_h323, an_inactive_mirror_gives_the_reason_for_each_refusal) {
     dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
     h323_box lobby(rig.net, "LOBBY", ip_addr::v4(192, 0, 2, 30));
     const auto reason_for = [&](const char* role) {
@@ -129,7 +129,7 @@ TEST(radio_over_h323, an_inactive_mirror_tells_each_why_it_refuses_him) {
     peer.close();
 }
 
-TEST(radio_over_h323, a_mirror_that_becomes_a_master_of_its_own_leaves_nothing_behind) {
+TEST(radio_over_h323, a_mirror_that_becomes_a_single_master_leaves_no_objects) {
     dect_network rig("/mode MIRROR /pri-ip 192.0.2.20");
     h323_box other(rig.net, "OTHER", ip_addr::v4(192, 0, 2, 20));
     h323_line& peer = rig.add_client(other, "DECT", "system secret", dect_role::mirror);

@@ -10,7 +10,7 @@ namespace {
 
 constexpr char config[] = "<master cmd=\"info\" id=\"0\" region-code=\"\" dev-mm-support=\"0\"/>\n";
 
-// The radios as the administration has them, without their counters.
+// The radios as the administration shows them, without their counters.
 std::string shown_radios(dect_master_rig& rig) {
     std::string page = rig.command("xml-radios");
     std::string all;
@@ -53,7 +53,7 @@ TEST(radio_gatekeeper, is_found_only_by_radios_and_standbys) {
     }
 }
 
-TEST(radio_gatekeeper, a_radio_registers_leaves_and_comes_back_renamed) {
+TEST(radio_gatekeeper, a_radio_registers_leaves_and_returns_with_a_new_name) {
     dect_master_rig rig;
     const dect_test_radio lobby =
         rig.register_at(system_of(rig), "",
@@ -83,8 +83,8 @@ TEST(radio_gatekeeper, a_radio_registers_leaves_and_comes_back_renamed) {
     EXPECT_NE(rig.add_radio("HALL-1234", ":9").reference, 0u) << "letters don't count";
 }
 
-// One that brings its id along is gone when it leaves.
-TEST(radio_gatekeeper, keeps_no_dynamic_radio) {
+// A radio that brings its own id is removed when it leaves.
+TEST(radio_gatekeeper, removes_dynamic_radios_that_leave) {
     dect_master_rig rig("/mode ACTIVE /pari-active");
     const dect_test_radio radio = rig.add_radio("van-1", ":77,x");
     EXPECT_EQ(shown_radios(rig).substr(0, 32), "name=\"van-1\" id=\"77\" dyn=\"true\" ");
@@ -93,15 +93,15 @@ TEST(radio_gatekeeper, keeps_no_dynamic_radio) {
     EXPECT_EQ(rig.vars.value("DECT/RADIOS", "van-1"), "(none)");
 }
 
-TEST(radio_gatekeeper, a_radio_that_is_refused_leaves_nothing_behind) {
+TEST(radio_gatekeeper, a_refused_radio_leaves_no_trace) {
     dect_master_rig rig("/mode ACTIVE", dect_master_rig::stacks::played, "1 TEST IP4 AIRSYNC");
     EXPECT_EQ(rig.add_radio("hall-1234").reason, 43);
     EXPECT_EQ(shown_radios(rig), "");
     EXPECT_EQ(rig.vars.value("DECT/RADIOS", "hall-1234"), "(none)");
 }
 
-// Nobody knows who it is: it may only wait for what the administration gives it.
-TEST(radio_gatekeeper, a_radio_without_configuration_gets_that_and_nothing_else) {
+// Its identity is unproven, so it may only wait for its configuration.
+TEST(radio_gatekeeper, an_unconfigured_radio_gets_its_configuration_and_nothing_else) {
     dect_master_rig rig;
     rig.add_handset("anna", "10", "000010000011");
     const dect_test_radio known = rig.add_radio("ZB11-01");
@@ -126,8 +126,8 @@ TEST(radio_gatekeeper, a_radio_without_configuration_gets_that_and_nothing_else)
     EXPECT_EQ(shown_radios(rig).find("ZB11-02"), std::string::npos);
 }
 
-// He can't keep a radio out by registering under its name, or its serial number.
-TEST(radio_gatekeeper, a_stranger_gives_way_to_a_radio) {
+// An unauthenticated device can't block a radio by registering under its name or serial number.
+TEST(radio_gatekeeper, an_unauthenticated_device_gives_way_to_a_radio) {
     dect_master_rig rig;
     rig.add_radio("lobby-1").leave();
     for (const char* taken : {"hall-1", "roof-2"})
@@ -137,9 +137,9 @@ TEST(radio_gatekeeper, a_stranger_gives_way_to_a_radio) {
     EXPECT_EQ(shown_radios(rig).find("name=\"roof-2\" uninit"), std::string::npos);
 }
 
-// Whoever waits takes no place from a radio that knows the password, and one host with many names
-// none from the others.
-TEST(radio_gatekeeper, no_more_radios_wait_for_a_configuration_than_there_can_be) {
+// Waiting devices take no place from a radio that knows the password, and one host with many names
+// takes none from other hosts.
+TEST(radio_gatekeeper, limits_the_devices_that_wait_for_a_configuration) {
     for (const bool one_host : {false, true}) {
         dect_master_rig rig;
         const auto stranger = [&](unsigned number, unsigned host) {
@@ -160,7 +160,7 @@ TEST(radio_gatekeeper, no_more_radios_wait_for_a_configuration_than_there_can_be
     }
 }
 
-TEST(radio_gatekeeper, refuses_radios_without_configuration_that_it_has_no_place_for) {
+TEST(radio_gatekeeper, refuses_unconfigured_radios_when_it_has_no_place) {
     const struct {
         const char *options, *alias;
         uint16_t reason;
@@ -176,7 +176,7 @@ TEST(radio_gatekeeper, refuses_radios_without_configuration_that_it_has_no_place
     }
 }
 
-TEST(radio_gatekeeper, passes_messages_on) {
+TEST(radio_gatekeeper, forwards_messages) {
     dect_master_rig rig("/mode ACTIVE /pari-active");
     const dect_test_radio a = rig.add_radio("ZB11-01"), b = rig.add_radio("ZB11-02"),
                           c = rig.add_radio("ZB11-03");

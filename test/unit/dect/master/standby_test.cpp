@@ -13,7 +13,7 @@ dect_test_radio add_standby(dect_master_rig& rig, const std::string& name) {
                            {.addr = standby_address, .port = 1718, .authenticated = 1});
 }
 
-// The standby's side: what its primary does.
+// The standby's side. The test plays its primary.
 struct standby_rig : dect_master_rig {
     standby_rig() : dect_master_rig("/mode STANDBY /pri-ip 192.0.2.1") {}
 
@@ -38,10 +38,10 @@ struct standby_rig : dect_master_rig {
 
 } // namespace
 
-TEST(standby_masters, a_standby_learns_the_radios_and_the_anonymous_handsets) {
+TEST(standby_masters, a_standby_gets_the_radios_and_the_anonymous_handsets) {
     dect_master_rig rig;
     rig.add_radio("b-2");
-    rig.add_radio("a-1", ":9").leave(); // it comes and goes
+    rig.add_radio("a-1", ":9").leave(); // it leaves and comes back
     rig.add_radio("a-1");
     add_anonymous(rig, 25);
     const dect_test_radio standby = add_standby(rig, "box-1");
@@ -62,8 +62,8 @@ TEST(standby_masters, a_standby_learns_the_radios_and_the_anonymous_handsets) {
     EXPECT_NE(add_standby(rig, "box-1").reference, 0u);
 }
 
-// Its receiver reads no more than 2047 bytes of a message.
-TEST(standby_masters, handsets_with_long_keys_arrive_too) {
+// The receiver reads at most 2047 bytes of a message.
+TEST(standby_masters, handsets_with_long_keys_are_transferred_too) {
     dect_master_rig rig;
     add_anonymous(rig, 25, 32);
     const dect_test_radio standby = add_standby(rig, "box-1");
@@ -103,7 +103,7 @@ TEST(standby_link, keeps_a_copy_of_the_primarys_radios) {
     EXPECT_EQ(rig.stored_radios(), "a-1=7, b-2=7, d-4=7, ");
 
     rig.list("b-2", "8");
-    rig.list("c-3", "9"); // the connection is lost, and the list begins anew
+    rig.list("c-3", "9"); // the connection is lost, and the list starts again
     rig.list("b-2", "8");
     rig.tell(standby_radio{});
     EXPECT_EQ(rig.stored_radios(), "b-2=8, ");
@@ -112,15 +112,15 @@ TEST(standby_link, keeps_a_copy_of_the_primarys_radios) {
     rig.tell(standby_radio{.command = standby_command::remove, .name = "b-2", .value = "8"});
     EXPECT_EQ(rig.stored_radios(), "e-5=5, ");
 
-    // They are missed only when they have had the time to come.
+    // Radios count as missing only after they have had time to register.
     rig.tell(ras_event_registration_down{.reason = 1});
     rig.alarms();
     run_for(15000);
     EXPECT_EQ(rig.alarms(), "+30204 DECT: e-5\n");
 }
 
-// All of it may happen within one second.
-TEST(standby_link, learns_the_subscription_and_then_the_cipher_key_of_a_handset) {
+// All this may happen within one second.
+TEST(standby_link, receives_the_subscription_and_then_the_cipher_key_of_a_handset) {
     standby_rig rig;
     const auto bytes = [](const char* text) { return octets(byte_view(std::string_view(text))); };
     const std::string ipei = "000010000011";
@@ -156,7 +156,7 @@ TEST(standby_link, takes_over_with_all_handsets) {
         rig.tell(ras_event_tarvelonics_data{.data = packet(str::take_line(rest))});
     EXPECT_EQ(count_anonymous(rig), 25u);
 
-    rig.update("/mode ACTIVE"); // it has the say now
+    rig.update("/mode ACTIVE"); // it is the active master now
     rig.tell(users_message(users_handsets{.command = users_command::del_all_anon}));
     EXPECT_EQ(count_anonymous(rig), 25u);
 }

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// A handset that has subscribed and belongs to nobody.
+// A master with a subscribed handset that has no user.
 struct system_call_rig : dect_call_rig {
     static constexpr char stranger[] = "000020000021";
 
@@ -21,7 +21,7 @@ struct system_call_rig : dect_call_rig {
     }
 };
 
-// The tones that the handset has been told since the last call, "d" in front of that which ends it.
+// The tones sent to the handset since the last call. "d" precedes the tone that ends the call.
 static std::string tones(fake_call& handset) {
     std::string all;
     for (const event& e : handset.events) {
@@ -66,8 +66,8 @@ TEST(system_call, serves_a_handset_that_has_no_user) {
     EXPECT_TRUE(handset->closed());
 }
 
-// Whoever presses a key too many while his radio still clears the call doesn't call for help.
-TEST(system_call, obeys_no_key_once_it_has_been_cleared) {
+// A key pressed while the radio is still clearing the call must not start an emergency call.
+TEST(system_call, ignores_keys_after_it_has_been_cleared) {
     system_call_rig rig(with_emergency_number);
     const fake_call_ptr refused = rig.call("");
     refused->slow = true;
@@ -117,9 +117,9 @@ TEST(system_call, connects_any_digit_in_a_deployment) {
     EXPECT_TRUE(handset->closed());
 }
 
-// The recall key in front of a new number and a code makes the handset that of a new user, who is
-// there when the PBX has taken his registration.
-TEST(system_call, ends_with_the_tone_for_how_a_login_went) {
+// The recall key, a new number and a code assign the handset to a new user. The login is complete
+// when the PBX has accepted the user's registration.
+TEST(system_call, ends_with_a_tone_for_the_result_of_the_login) {
     static constexpr struct {
         bool hot_desk;
         const char* tones;

@@ -5,7 +5,7 @@
 
 namespace tarv_os {
 
-// A master whose handsets are all behind two trunks.
+// A master whose handsets all use two trunks to the PBX.
 struct trunk_call_rig : dect_master_rig {
     explicit trunk_call_rig(const std::string& pbx, const std::string& mode = "ACTIVE")
         : dect_master_rig("/mode " + mode + " /pari-active /prot PLENVAR /pbx " + pbx +
@@ -29,11 +29,11 @@ struct trunk_call_rig : dect_master_rig {
                                    .reference = radio.reference,
                                    .media = app_media(channels_command::proposal)});
     }
-    void primary_says(event e) const { // to its standby, which serves while it is down
+    void primary_says(event e) const { // its standby is active while the primary is down
         radios().signaling_of("DECTMASTER-STANDBY").send_bound(std::move(e));
         serial_queue_run();
     }
-    // The call at whichever trunk has it.
+    // The call at the trunk that has it.
     fake_call_ptr at_trunk() const {
         for (const auto& trunk : pbx().signalings)
             if (const fake_call_ptr taken = trunk->take_call())
@@ -58,8 +58,8 @@ static std::string keys_heard(fake_call& trunk) {
     return all;
 }
 
-// A trunk may say that it is full in one message or in two, and also when it has answered.
-TEST(trunk_call, tries_the_next_trunk_and_dials_when_that_answers) {
+// A trunk may report that it is full in one message or in two, and even after it has answered.
+TEST(trunk_call, tries_the_next_trunk_and_dials_after_the_answer) {
     enum fullness : uint8_t { released, disconnected, answered };
     for (const fullness how : {released, disconnected, answered}) {
         SCOPED_TRACE(how);
@@ -105,7 +105,7 @@ TEST(trunk_call, ends_when_all_trunks_are_full) {
     EXPECT_EQ(handset->cause(), cause_channel_unavailable);
 }
 
-TEST(trunk_call, speaks_the_causes_of_its_pbx) {
+TEST(trunk_call, uses_the_causes_of_its_pbx) {
     static constexpr struct {
         const char* pbx;
         uint8_t said, told;
@@ -128,7 +128,7 @@ TEST(trunk_call, speaks_the_causes_of_its_pbx) {
     }
 }
 
-TEST(trunk_call, tells_the_handset_that_all_lines_are_busy) {
+TEST(trunk_call, shows_the_handset_that_all_lines_are_busy) {
     trunk_call_rig rig("ZUK");
     const fake_call_ptr handset = rig.call("20");
     rig.at_trunk()->say(
@@ -139,8 +139,7 @@ TEST(trunk_call, tells_the_handset_that_all_lines_are_busy) {
     handset->hang_up();
 }
 
-// The trunk stands, whatever becomes of the handset's entry.
-TEST(trunk_call, goes_on_when_its_handset_changes) {
+TEST(trunk_call, continues_when_its_handset_changes) {
     const struct {
         const char* what;
         void (*change)(trunk_call_rig&);
@@ -174,7 +173,7 @@ TEST(trunk_call, goes_on_when_its_handset_changes) {
     }
 }
 
-// The inquiry goes over a call, and its answer shows that the trunk stands.
+// The inquiry uses an existing call, and its answer shows that the trunk works.
 TEST(trunk_call, carries_the_status_inquiries_of_its_trunk) {
     for (const bool answers : {true, false}) {
         trunk_call_rig rig("WEX /status-inq-enabled /status-inq-period 10 /trunk-log");
@@ -196,8 +195,8 @@ TEST(trunk_call, carries_the_status_inquiries_of_its_trunk) {
     }
 }
 
-// Else nobody would notice that the PBX has gone while people go on dialling.
-TEST(trunk_call, is_no_answer_when_it_never_reached_the_pbx) {
+// Otherwise the failure of the PBX would go unnoticed while people keep dialling.
+TEST(trunk_call, doesnt_count_as_an_answer_unless_it_reached_the_pbx) {
     trunk_call_rig rig("WEX /status-inq-enabled /status-inq-period 10 /trunk-log");
     rig.free_trunks_answer();
     run_for(9 * ticks_per_second);
@@ -229,8 +228,9 @@ TEST(trunk_call, finds_the_handset_by_its_number) {
     }
 }
 
-// Of two masters at a PBX that knows one place of a handset, the one whose id it has serves it.
-TEST(trunk_call, leaves_a_handset_to_the_master_that_has_claimed_it) {
+// The PBX knows one place per handset. Of two masters there, the one whose id the handset has
+// serves it.
+TEST(trunk_call, leaves_a_handset_to_the_master_that_claimed_it) {
     trunk_call_rig rig("WEX");
     const dectendpoint& handset = *rig.users().handsets().find(dect_call_rig::ipei);
     EXPECT_EQ(handset.get_master_id(), "0");

@@ -12,7 +12,7 @@ namespace {
 constexpr char one[] = "192.0.2.31", two[] = "192.0.2.32";
 const std::string one_of_each = lib_string(" /trunks %s,0,0,1,main:%s,0,0,0,spare", one, two);
 
-// A master in trunk mode, whose PBX answers status inquiries at the trunks that work.
+// A master in trunk mode, whose PBX answers status inquiries on the working trunks.
 struct trunk_rig final : dect_master_rig, master_state_monitor {
     explicit trunk_rig(const std::string& options)
         : dect_master_rig("/mode ACTIVE /prot PLENVAR /trunk-log " + options) {
@@ -28,7 +28,7 @@ struct trunk_rig final : dect_master_rig, master_state_monitor {
                 return *each;
         fail("no such trunk");
     }
-    // Time passes, and the trunks that aren't cut answer.
+    // Lets time pass, while the trunks that aren't cut answer.
     void run(unsigned seconds) {
         for (unsigned second = 0; second < seconds; ++second) {
             run_for(ticks_per_second);
@@ -48,7 +48,7 @@ struct trunk_rig final : dect_master_rig, master_state_monitor {
         const dectmaster_ep* endpoint = master().find_ep_by_number(number);
         return endpoint->is_registered() && endpoint->pbx().stack() == &at(addr);
     }
-    // "Active Standby": the states on the page.
+    // "Active Standby": the states on the web page.
     std::string states() {
         const std::string page = command("xml-info");
         std::string all;
@@ -85,13 +85,13 @@ TEST(trunk_table, serves_all_handsets_over_the_trunks) {
                                                                      "3000");
 
     rig.users().handsets().delete_handset(
-        "000010000022"); // the trunk still takes calls for the others
+        "000010000022"); // the trunk still accepts calls for the others
     serial_queue_run();
     rig.at(one).offer({.cdpn = party_number::from_text("10")});
     EXPECT_EQ(rig.at(one).refusal.value(), cause_subscriber_absent); // anna is at no radio
 }
 
-TEST(trunk_table, tells_handsets_of_their_messages) {
+TEST(trunk_table, notifies_handsets_of_waiting_messages) {
     struct message_lamp final : dectmaster_ep_monitor {
         int count = -1;
         void endpoint_changed(dectmaster_ep*) override {}
@@ -151,7 +151,7 @@ TEST(trunk_table, fails_over_and_returns) {
     EXPECT_EQ(rig.states(), "Up Active ");
     EXPECT_TRUE(rig.stands_at("10", two));
     EXPECT_TRUE(str::contains(rig.command("xml-info"), "switch-pri=\"true\""));
-    rig.update("/mode ACTIVE /prot PLENVAR /trunk-log /log " + options); // the return stands
+    rig.update("/mode ACTIVE /prot PLENVAR /trunk-log /log " + options); // it still can return
     rig.run(60);
     EXPECT_EQ(rig.states(), "Active Standby ");
     EXPECT_TRUE(rig.stands_at("10", one));
@@ -165,7 +165,7 @@ TEST(trunk_table, without_any_trunk_no_handset_is_registered) {
     const dectmaster_ep& anna = *rig.master().find_ep_by_number("10");
     const auto check = [&](bool expected, const char* radio) {
         EXPECT_EQ(anna.is_registered(), expected);
-        // Radios come only while the emergency number is registered.
+        // Radios may register only while the emergency number is registered.
         EXPECT_EQ(rig.add_radio(radio).reason, expected ? 0 : 41);
     };
     check(false, "ZB11-01");
@@ -182,7 +182,7 @@ TEST(trunk_table, without_any_trunk_no_handset_is_registered) {
     EXPECT_TRUE(str::contains(rig.alarms(), "-30203 DECT"));
 }
 
-TEST(trunk_table, a_handset_that_leaves_as_it_registers_is_not_announced) {
+TEST(trunk_table, a_handset_that_leaves_during_its_registration_is_not_announced) {
     struct leaver final : dectmaster_ep_monitor {
         dectmaster_ep* endpoint = nullptr;
         void endpoint_changed(dectmaster_ep*) override {}
@@ -205,7 +205,7 @@ TEST(trunk_table, each_line_has_a_trunk_of_its_own) {
     EXPECT_EQ(rig.states(), "Active Standby Active ");
     rig.add_handset("anna", "10", "000010000011");
     rig.run(2);
-    // The first becomes a spare one, and the handset leaves it.
+    // The first trunk becomes a spare, and the handset leaves it.
     rig.update("/mode ACTIVE /prot PLENVAR /trunks 192.0.2.31:192.0.2.31:192.0.2.32,0,0,1");
     EXPECT_EQ(rig.states(), "Standby Standby Active ");
     rig.run(2);
@@ -228,7 +228,7 @@ TEST(trunk_table, the_password_of_a_trunk_protects_the_media_of_all_handsets) {
     EXPECT_EQ(protects(), "secret");
 }
 
-TEST(trunk_table, a_trunk_hears_of_a_password_when_it_is_another_one) {
+TEST(trunk_table, a_trunk_gets_a_password_only_when_it_has_changed) {
     const std::string start = "/mode ACTIVE /prot PLENVAR /trunks 192.0.2.31,0,0,1,,2";
     const std::array<char, 16> of_system{"master"};
     trunk_rig rig("/trunks 192.0.2.31,0,0,1,,2");
@@ -253,19 +253,19 @@ TEST(trunk_table, a_trunk_hears_of_a_password_when_it_is_another_one) {
     EXPECT_EQ(keys(), "secret ");
 }
 
-TEST(trunk_table, forgives_a_slow_pbx_as_long_as_configured) {
+TEST(trunk_table, tolerates_a_slow_pbx_for_the_configured_time) {
     trunk_rig rig("/status-inq-enabled /status-inq-down-delay 90 /pbx ZUK" + one_of_each);
     rig.run(10);
     rig.update("/mode ACTIVE /prot PLENVAR /status-inq-enabled /status-inq-down-delay 20 /pbx ZUK" +
                one_of_each);
     rig.cut = str::to_ip(one).address;
-    rig.run(95); // a period of 90 seconds, and some that are missed
+    rig.run(95); // one period of 90 seconds, and some missed inquiries
     EXPECT_EQ(rig.states(), "Active Standby ");
     rig.run(20);
     EXPECT_EQ(rig.states(), "Down Active ");
 }
 
-TEST(trunk_table, a_trunk_that_never_answers_gives_way_after_any_delay) {
+TEST(trunk_table, a_trunk_that_never_answers_is_replaced_after_any_delay) {
     for (const unsigned delay : {1, 5, 20}) {
         trunk_rig rig(lib_string("/status-inq-enabled /status-inq-down-delay %u /pbx ZUK", delay) +
                       one_of_each);
@@ -277,7 +277,8 @@ TEST(trunk_table, a_trunk_that_never_answers_gives_way_after_any_delay) {
 
 namespace {
 
-// Trunks fail and return, handsets come and go. When all trunks work again, so do all handsets.
+// Trunks fail and return, handsets come and go. Once all trunks work again, all handsets must work
+// too.
 class trunk_disorder : public chance {
 public:
     explicit trunk_disorder(unsigned seed)
@@ -332,11 +333,11 @@ private:
 
 } // namespace
 
-TEST(trunk_table, carries_all_handsets_in_the_end) {
+TEST(trunk_table, serves_all_handsets_after_random_failures) {
     play_disorder<trunk_disorder>(100, 60, {"dectmaster_idle_display_pending"});
 }
 
-TEST(trunk_table, the_configuration_is_read_part_by_part) {
+TEST(trunk_table, the_configuration_is_read_field_by_field) {
     memory_vars vars;
     store_trunk_password(3, "secret");
     const auto lines = read_trunk_lines("192.0.2.1,1720,1719,1,A%2cB:192.0.2.2:nonsense,1:"
@@ -352,7 +353,7 @@ TEST(trunk_table, the_configuration_is_read_part_by_part) {
                     "192.0.2.4,0,0,1,,7,\n");
 }
 
-TEST(trunk_table, takes_a_third_trunk_at_once_and_others_with_a_restart) {
+TEST(trunk_table, adds_a_third_trunk_immediately_and_more_with_a_restart) {
     static constexpr struct {
         const char* more;
         bool applied;

@@ -41,7 +41,7 @@ struct message_row {
     std::string text;
 };
 
-// One of every kind, and more where members may be missing.
+// One message of each kind, and more where members may be missing.
 std::vector<message_row> all_messages() {
     return {
         {users_subscription{"000040123456", true, bytes({1, 2}), "0002", bytes({3})},
@@ -201,7 +201,7 @@ std::string written_again(std::string_view text) {
 
 } // namespace
 
-TEST(dect_message, written_read_and_cut) {
+TEST(dect_message, is_written_read_and_truncated) {
     std::set<size_t> kinds;
     for (const auto& [message, text] : all_messages()) {
         SCOPED_TRACE(text);
@@ -220,7 +220,7 @@ TEST(dect_message, written_read_and_cut) {
               (users_handsets{users_command::add, false, false, {full_entry}}));
 }
 
-TEST(dect_message, tolerates_what_peers_may_write) {
+TEST(dect_message, accepts_what_peers_may_write) {
     const struct {
         const char *text, *means;
     } rows[] = {
@@ -278,6 +278,6 @@ TEST(dect_message, batch_fits_its_receiver) {
     EXPECT_FALSE(large.add(plain_entry));
 }
 
-TEST(dect_message, stays_out_of_traces) {
+TEST(dect_message, hides_secrets_in_traces) {
     EXPECT_FALSE(event(ras_event_tarvelonics_data{.data = packet("<users/>")}).data());
 }

@@ -1,5 +1,5 @@
 // The leg of one radio call towards its handset. The test plays the call, the handset, and the
-// master between the radios to which the handset moves, which are all this one.
+// master between the radios to which the handset moves. All these radios are this one.
 #pragma once
 
 #include "common/dect/radio/air/dectradio_dectcall.h"
@@ -19,7 +19,7 @@ public:
     fake_forwarder forwarder;
     fake_signaling air{"AIR"};
     std::unique_ptr<air_leg> leg;
-    event_recorder<> told; // what the radio call hears of it
+    event_recorder<> told; // events from the leg to the radio call
     uint8_t signal_now = 0x3f;
 
     air_leg_rig() {
@@ -40,7 +40,7 @@ public:
         say(std::move(setup), facility ? event_list(std::move(facility)) : std::vector<event>());
         return air.take_call();
     }
-    void say(event e, std::vector<event> facilities = {}) { // the radio call
+    void say(event e, std::vector<event> facilities = {}) { // from the radio call
         if (leg)
             leg->to_air(std::move(e), std::move(facilities));
         serial_queue_run();
@@ -52,7 +52,7 @@ public:
         return xml_body_reader(status.str()).root().child("dect").text_attribute(name);
     }
 
-    // ---- The handset's moves
+    // ---- Handovers
 
     struct move {
         fake_call_ptr handset; // its call at the new radio
@@ -61,7 +61,7 @@ public:
     };
     std::vector<move> moves;
 
-    // Comes to another radio, which asks for the call. False when it is refused.
+    // Moves the handset to another radio, which requests the call. False if it is refused.
     bool arrive() {
         move& made = moves.emplace_back();
         made.handset =
@@ -85,7 +85,7 @@ public:
         carry();
         return taken;
     }
-    void carry() { // what the radios tell each other
+    void carry() { // passes messages between the radios
         for (bool more = true; more;) {
             serial_queue_run();
             more = false;
@@ -95,7 +95,7 @@ public:
         }
     }
 
-    // The radio call ends, and then everybody whose call is still open.
+    // Ends the radio call, and then all other calls that are still open.
     void clear() {
         say(sig_event_rel{});
         for (int round = 0; round < 5; ++round) { // one clearing may cause another
@@ -105,7 +105,7 @@ public:
                     call->hang_up();
         }
     }
-    void master_calls_with(sig_event_setup setup) { // nothing but facilities
+    void master_calls_with(sig_event_setup setup) { // with nothing but facilities
         new dectradio_fty_call(radio.context(), radio.registration, ipei,
                                call_direction::to_handset, nullptr, std::move(setup));
         serial_queue_run();

@@ -27,11 +27,11 @@ static event air_event_of(std::string_view name) {
     return known.at(name)();
 }
 
-// "<alert" is said by the handset, ">alert" by the radio call.
+// "<alert" is from the handset, ">alert" from the radio call.
 static fake_call_ptr bring_to(air_leg_rig& rig, call_direction direction, std::string_view steps) {
     const fake_call_ptr handset =
         direction == call_direction::from_handset ? rig.call_from_handset() : rig.call_to_handset();
-    handset->slow = true; // it answers a SIG_DISC when the test says so
+    handset->slow = true; // it answers SIG_DISC only when the test says so
     while (!steps.empty()) {
         const std::string_view step = str::take_until(steps, " ");
         if (step[0] == '<')
@@ -44,12 +44,12 @@ static fake_call_ptr bring_to(air_leg_rig& rig, call_direction direction, std::s
 
 constexpr auto from_handset = call_direction::from_handset, to_handset = call_direction::to_handset;
 
-TEST(dect_air_leg, passes_what_fits_its_state) {
+TEST(dect_air_leg, passes_events_that_fit_its_state) {
     const struct {
         const char* state;
         call_direction direction;
         const char* steps;
-        const char* passed; // with the state that follows, if it is another one
+        const char* passed; // with the new state, if it changes
     } rows[] = {
         {"Setup-sent", to_handset, "", "disc:Disc-sent rel:Released progress uui"},
         {"Setup-ack-received", to_handset, "<ack", "disc:Disc-sent rel:Released progress uui"},
@@ -86,14 +86,14 @@ TEST(dect_air_leg, passes_what_fits_its_state) {
     }
 }
 
-TEST(dect_air_leg, tells_why_a_handset_clears) {
+TEST(dect_air_leg, reports_the_cause_when_a_handset_clears) {
     constexpr uint8_t normal = 16, no_answer = 18, rejected = 21, busy = 17;
     const struct {
         call_direction direction;
         const char* steps;
         uint8_t cause;
         uint8_t told;
-    } releases[] = {{to_handset, "", normal, no_answer}, // it has been paged in vain
+    } releases[] = {{to_handset, "", normal, no_answer}, // paged without an answer
                     {to_handset, "<ack", busy, no_answer},
                     {to_handset, "<alert", busy, busy},
                     {to_handset, "<alert", 3, no_answer},
@@ -110,7 +110,7 @@ TEST(dect_air_leg, tells_why_a_handset_clears) {
         EXPECT_FALSE(rig.leg);
         EXPECT_TRUE(rig.all_gone());
     }
-    for (const bool zero_argument : {false, true}) { // it rejects a call that rings
+    for (const bool zero_argument : {false, true}) { // the handset rejects a ringing call
         air_leg_rig rig;
         rig.radio.context().zero_argument = zero_argument;
         const fake_call_ptr handset = bring_to(rig, to_handset, "<alert");
@@ -190,7 +190,7 @@ TEST(dect_air_leg, a_call_without_media_is_refused_and_an_answer_dropped) {
         handset->alert();
         handset->answer();
         EXPECT_EQ(rig.told.heard(), "");
-        rig.forwarder.capacity = 2; // they ring again, and there are channels
+        rig.forwarder.capacity = 2; // the handset rings again, and there are channels
         handset->alert();
         EXPECT_EQ(rig.told.heard(), "SIG_ALERT CHANNEL_UNPAUSE_DONE");
         handset->hang_up();
@@ -198,7 +198,7 @@ TEST(dect_air_leg, a_call_without_media_is_refused_and_an_answer_dropped) {
     }
 }
 
-TEST(dect_air_leg, a_single_cell_radio_tells_the_handset_how_to_ring) {
+TEST(dect_air_leg, a_single_cell_radio_gives_the_handset_its_ring_signal) {
     const sig_event_setup setup{.addr = ip_addr::v4(192, 0, 2, 1), .signal = {0x40}};
     for (const bool zero_argument : {false, true}) {
         air_leg_rig rig;

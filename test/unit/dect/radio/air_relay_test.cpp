@@ -1,4 +1,4 @@
-// What passes between the air side and the masters.
+// Messages between the air side and the masters.
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
 #include <gtest/gtest.h>
@@ -7,7 +7,7 @@ namespace tarv_os {
 
 static const std::string relayed_handset = "000010000011", unknown_handset = "000010000099";
 
-// A radio that is up, with a handset that has the reference 1.
+// A radio that is registered, and knows a handset with the reference 1.
 struct dect_relay_rig : dect_radio_rig {
     explicit dect_relay_rig(const std::string& argument = "1")
         : dect_radio_rig(one_master, argument) {
@@ -22,7 +22,7 @@ struct dect_relay_rig : dect_radio_rig {
     }
 };
 
-TEST(dect_air_relay, passes_what_handsets_do_to_their_master) {
+TEST(dect_air_relay, passes_handset_events_to_their_master) {
     dect_relay_rig rig;
     const context_t ref = rig.handset(relayed_handset).reference;
     const octets key("\1\2", 2), subscription("\1\2\3\4", 4);
@@ -51,7 +51,7 @@ TEST(dect_air_relay, passes_what_handsets_do_to_their_master) {
         {sig_event_dect_mwi_ack{ref + 1, 3}, ""},
         {sig_event_dect_location_cancel{ref + 1}, ""},
         {sig_event_dect_location_cancel{ref}, "<lc ipei=\"000010000011\"/>\n"},
-        {sig_event_dect_mwi_ack{ref, 3}, ""}, // it isn't here any more
+        {sig_event_dect_mwi_ack{ref, 3}, ""}, // the handset has left this radio
     };
     for (const auto& row : rows) {
         rig.air_says(row.from_air.clone());
@@ -60,7 +60,7 @@ TEST(dect_air_relay, passes_what_handsets_do_to_their_master) {
     EXPECT_EQ(rig.air_heard(), "");
 }
 
-TEST(dect_air_relay, shows_texts_only_on_displays_that_can) {
+TEST(dect_air_relay, shows_texts_only_on_suitable_displays) {
     dect_relay_rig rig;
     const struct {
         uint8_t capability, control_codes, escapes, lines;
@@ -77,7 +77,7 @@ TEST(dect_air_relay, shows_texts_only_on_displays_that_can) {
     }
 }
 
-TEST(dect_air_relay, passes_what_the_master_says_to_the_air_side) {
+TEST(dect_air_relay, passes_the_masters_messages_to_the_air_side) {
     dect_relay_rig rig;
     const struct {
         dect_message from_master;
@@ -137,8 +137,8 @@ TEST(dect_air_relay, answers_a_location_update_and_shows_waiting_messages_later)
     }
 }
 
-// Who wants to come in is answered here, or by the master.
-TEST(dect_air_relay, a_handset_asks_to_come_in) {
+// The radio itself or the master answers a handset that asks for access.
+TEST(dect_air_relay, a_handset_asks_for_access) {
     constexpr char added[] = "SIG_DECT_ADD(ref=0x1,ipei=000010000011,dsp=\"\",pin=,subs_len=3,"
                              "cki=\"\",ciph_len=0,mcid=\"(NULL)\",e164=,dev mm support=0)\n";
     constexpr char refused[] = "SIG_DECT_REQ_REJECT(ipei=000010000011)\n";

@@ -1,4 +1,5 @@
-// The broadcast registration of a radio, with the master above and the radios below played.
+// The broadcast registration of a radio. The test plays the master above it and the radios below
+// it.
 #pragma once
 
 #include "common/dect/radio/broadcast/dectradio_master_bc_reg.h"
@@ -6,7 +7,7 @@
 
 namespace tarv_os {
 
-// A radio that is registered for broadcast calls, with some radios below it.
+// A radio registered for broadcast calls, with some radios below it.
 class radio_broadcast_rig final : public master_leg_rig {
 public:
     explicit radio_broadcast_rig(const ip_addr& master = ip_addr::v4(192, 0, 2, 1),
@@ -35,7 +36,7 @@ public:
         return stack.admit("RADIO-BC:" + name + ":b",
                            {.addr = ip_addr::v4(192, 0, 2, 10), .authenticated = 1});
     }
-    std::string reported() { // to the master, since the last call
+    std::string reported() { // messages to the master since the last call
         std::string all;
         for (const event& e : above().events)
             if (const auto* message = e.as<ras_event_tarvelonics_data>())

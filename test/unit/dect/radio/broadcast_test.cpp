@@ -9,7 +9,7 @@ static size_t live(const char* memory_class) {
     return mem_init(memory_class, 0).live();
 }
 
-TEST(dect_radio_broadcast, the_first_who_answers_has_the_call) {
+TEST(dect_radio_broadcast, the_first_handset_to_answer_gets_the_call) {
     for (const size_t winner : {0, 1, 2}) { // 0: the radio's own handset
         SCOPED_TRACE(winner);
         radio_broadcast_rig rig;
@@ -29,7 +29,7 @@ TEST(dect_radio_broadcast, the_first_who_answers_has_the_call) {
         else
             rig.own->leg->send_to_master(sig_event_conn{});
         serial_queue_run();
-        EXPECT_EQ(master->heard(), "SIG_CONN"); // nothing of those who have lost
+        EXPECT_EQ(master->heard(), "SIG_CONN"); // nothing from the other handsets
         for (const size_t radio : {1, 2})
             EXPECT_EQ(copies[radio - 1]->cause(), radio == winner ? -1 : 26);
         EXPECT_EQ(rig.own->told.heard(), winner ? "SIG_SETUP SIG_REL" : "SIG_SETUP");
@@ -44,13 +44,13 @@ TEST(dect_radio_broadcast, the_first_who_answers_has_the_call) {
     }
 }
 
-// A user who refuses a call speaks for his handset, wherever it is; but not for all handsets.
-TEST(dect_radio_broadcast, a_refusal_ends_only_the_call_of_a_single_handset) {
+// A user who rejects a call ends it for one handset, wherever it is, but not for all handsets.
+TEST(dect_radio_broadcast, a_rejection_ends_only_a_call_to_a_single_handset) {
     const struct {
         const char* called;
         uint8_t own_cause;
         uint8_t radio_cause;
-        int after_own; // the cause that the master has got by then; -1 for none
+        int after_own; // the cause that the master has received by then; -1 for none
         int after_both;
     } rows[] = {{"000010000011", cause_user_busy, 0, cause_user_busy, cause_user_busy},
                 {"000010000011", cause_no_circuit, cause_call_rejected, -1, cause_call_rejected},
@@ -72,7 +72,7 @@ TEST(dect_radio_broadcast, a_refusal_ends_only_the_call_of_a_single_handset) {
     }
 }
 
-TEST(dect_radio_broadcast, ten_radios_are_served_and_others_sent_to_them) {
+TEST(dect_radio_broadcast, ten_radios_are_served_and_others_redirected_to_them) {
     radio_broadcast_rig rig;
     EXPECT_EQ(rig.stack.admit("RADIO:A", {.authenticated = 1}), 0u);
     EXPECT_EQ(rig.stack.admit("RADIO-BC:A:b", {}), 0u);
@@ -90,12 +90,12 @@ TEST(dect_radio_broadcast, ten_radios_are_served_and_others_sent_to_them) {
     serial_queue_run();
     EXPECT_EQ(rig.reported(), "<radio-bc regs=\"13\"/>");
 
-    for (const uint8_t place : {11, 12}) { // the first has the fewest places left
+    for (const uint8_t place : {11, 12}) { // the radio at .10 already serves three
         EXPECT_FALSE(rig.add_radio("late"));
         EXPECT_EQ(rig.stack.gatekeeper.last<ras_event_registration_reject>().addr,
                   ip_addr::v4(192, 0, 2, place));
     }
-    // One that registers again keeps its place.
+    // A radio that registers again keeps its place.
     EXPECT_EQ(
         rig.stack.admit("RADIO-BC:R0:b", {.verify = true, .authenticated = 1, .refreshed = first}),
         first);
@@ -109,8 +109,8 @@ TEST(dect_radio_broadcast, ten_radios_are_served_and_others_sent_to_them) {
     EXPECT_FALSE(rig.add_radio("early"));
 }
 
-// An answer to a registration that has been stopped meanwhile.
-TEST(dect_radio_broadcast, one_that_comes_up_too_late_takes_no_radios) {
+// The answer belongs to a registration that has meanwhile been stopped.
+TEST(dect_radio_broadcast, a_registration_that_comes_up_too_late_accepts_no_radios) {
     radio_broadcast_rig rig;
     const auto come_up = [&] {
         rig.above().send_bound(ras_event_registration_up{.addr = ip_addr::v4(192, 0, 2, 1)});
@@ -124,14 +124,14 @@ TEST(dect_radio_broadcast, one_that_comes_up_too_late_takes_no_radios) {
     EXPECT_TRUE(rig.add_radio("A"));
 }
 
-// The radio in the master's own box has no place of its own in the tree.
-TEST(dect_radio_broadcast, at_a_loopback_address_only_tests_take_radios) {
+// The radio in the master's own device has no place in the tree.
+TEST(dect_radio_broadcast, a_radio_at_a_loopback_address_accepts_radios_only_in_tests) {
     const ip_addr loopback = ip_addr::v4(127, 0, 0, 1);
     EXPECT_FALSE(radio_broadcast_rig(loopback).add_radio("A"));
     EXPECT_TRUE(radio_broadcast_rig(loopback, 1).add_radio("A"));
 }
 
-// On real stacks: the master, this radio, and one below it whose handset takes the call.
+// On real stacks: the master, this radio, and a radio below it whose handset answers the call.
 TEST(dect_radio_broadcast, a_call_reaches_a_handset_two_radios_away) {
     h323_rig net;
     h323_box far_radio(net.net, "C", ip_addr::v4(192, 0, 2, 3));

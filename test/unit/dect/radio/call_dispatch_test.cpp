@@ -87,13 +87,13 @@ TEST(dect_call_dispatch, a_handset_calls_and_is_called) {
     ringing->answer();
     EXPECT_EQ(in->heard(), "SIG_ALERT SIG_CONN");
     in->hang_up();
-    run_for(1000); // the handset hears the tone for a while
+    run_for(1000); // the handset plays the tone for a while
     EXPECT_TRUE(ringing->is_over());
     EXPECT_EQ(rig.calls(), "");
     EXPECT_EQ(rig.radio().streams.in_use(), 0u);
 }
 
-TEST(dect_call_dispatch, who_answers_a_broadcast_can_consult) {
+TEST(dect_call_dispatch, a_handset_that_answers_a_broadcast_call_can_consult) {
     dect_calls_rig rig;
     rig.master().say(users_message(users_sys_config{packet("<dect sys-id='1' kp='true'/>")}));
     const fake_call_ptr caller =
@@ -108,7 +108,7 @@ TEST(dect_call_dispatch, who_answers_a_broadcast_can_consult) {
     EXPECT_TRUE(rig.master().signaling.take_call());
 }
 
-TEST(dect_call_dispatch, refuses_what_belongs_to_nobody) {
+TEST(dect_call_dispatch, refuses_calls_for_unknown_handsets) {
     dect_calls_rig rig;
     const auto from_master = [&](std::string_view called, bool media) {
         const bool taken = !!rig.master().signaling.offer(dect_calls_rig::setup(called, media));
@@ -125,7 +125,7 @@ TEST(dect_call_dispatch, refuses_what_belongs_to_nobody) {
     EXPECT_EQ(rig.air().refusal.value(), 87);
 }
 
-TEST(dect_call_dispatch, a_handset_comes_with_a_call_and_gets_the_next_one_when_that_ends) {
+TEST(dect_call_dispatch, a_handset_arrives_with_a_call_and_gets_the_next_one_afterwards) {
     dect_calls_rig rig;
     const fake_call_ptr handset = rig.offer_from_handset("", fty_event_tarvelonics_handover{});
     const fake_call_ptr to_old_radio = rig.master().signaling.take_call();
@@ -144,7 +144,7 @@ TEST(dect_call_dispatch, a_handset_comes_with_a_call_and_gets_the_next_one_when_
     rig.expect_nothing_left();
 }
 
-TEST(dect_call_dispatch, another_radio_takes_a_call_or_is_refused) {
+TEST(dect_call_dispatch, another_radio_takes_over_a_call_or_is_refused) {
     constexpr uint8_t invalid_call_reference = 81;
     dect_calls_rig rig;
     EXPECT_EQ(rig.offer_from_master(annas_handset, fty_event_tarvelonics_handover{})->cause(),
@@ -163,9 +163,9 @@ TEST(dect_call_dispatch, another_radio_takes_a_call_or_is_refused) {
     rig.expect_nothing_left();
 }
 
-// ---- Disorder
+// ---- Random events
 
-// Three handsets and their master do anything, while handsets and the registration come and go.
+// Three handsets and their master act at random, while handsets and the registration come and go.
 class radio_disorder : public chance {
 public:
     using chance::chance;
@@ -266,7 +266,7 @@ private:
     dect_calls_rig rig_;
 };
 
-TEST(dect_call_dispatch, nothing_stays_after_disorder) {
+TEST(dect_call_dispatch, leaves_no_objects_after_random_events) {
     play_disorder<radio_disorder>(200, 80, {"dectradio_mastercall"});
 }
 

@@ -1,4 +1,4 @@
-// A conference on real H.323: the unit and the remote party are at the master.
+// A conference over real H.323. The conference unit and the remote party are at the master.
 #include "test/unit/dect/radio/master_leg_rig.h"
 #include "test/unit/rig/h323_rig.h"
 
@@ -25,7 +25,7 @@ private:
 
 } // namespace
 
-TEST(dect_master_leg, a_remote_party_has_its_media_from_the_conference_unit) {
+TEST(dect_master_leg, a_remote_party_gets_its_media_from_the_conference_unit) {
     h323_rig net;
     h323_line& master = net.a.add_line({.port = 1720});
     h323_registration registration(net.b.add_line({.addr = net.a.addr}));

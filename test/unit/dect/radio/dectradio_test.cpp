@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-TEST(dectradio, registers_at_its_master_and_tells_the_air_side) {
+TEST(dectradio, registers_at_its_master_and_notifies_the_air_side) {
     dect_radio_rig rig("/master 192.0.2.1 /master-name BUILDING");
     const signaling_config& config = rig.master().signaling.config;
     EXPECT_EQ(config.gk_id, "BUILDING");
@@ -22,7 +22,7 @@ TEST(dectradio, registers_at_its_master_and_tells_the_air_side) {
     EXPECT_EQ(rig.master().heard(), status);
 }
 
-TEST(dectradio, tells_its_masters_how_it_is) {
+TEST(dectradio, reports_its_state_to_its_masters) {
     dect_radio_rig rig("/master 192.0.2.1 /sync-master 3 /log", "0");
     rig.master().come_up();
     rig.master().heard();
@@ -41,7 +41,7 @@ TEST(dectradio, tells_its_masters_how_it_is) {
               "DECT RADIO 0 Sync-Gained\nDECT RADIO 0 Radio-Busy\nDECT RADIO 0 warm\n");
 }
 
-TEST(dectradio, needs_a_restart_for_what_it_uses_at_the_start) {
+TEST(dectradio, needs_a_restart_for_options_read_at_the_start) {
     const std::string start = "/master 192.0.2.1 /add 192.0.2.2,,TWO,a%3Ab:2001:db8::1,,THREE";
     const struct {
         std::string options;
@@ -106,7 +106,7 @@ TEST(dectradio, shows_its_connection) {
     EXPECT_EQ(shown(rig), "sync=\"down\" reg=\"192.0.2.1\" bc-reg=\"::\"");
 }
 
-TEST(dectradio, tells_the_air_side_when_all_streams_are_in_use) {
+TEST(dectradio, notifies_the_air_side_when_all_streams_are_in_use) {
     dect_radio_rig rig("/master 192.0.2.1 /max-rtp-streams 2");
     const auto counter = [&] { return rig.command("call-counter"); };
     stream_in_use first(rig.radio().streams);
@@ -119,7 +119,7 @@ TEST(dectradio, tells_the_air_side_when_all_streams_are_in_use) {
     EXPECT_EQ(rig.air_heard(), "SIG_DECT_BUSY(0)\n");
 }
 
-TEST(dectradio, traces_what_the_letters_say) {
+TEST(dectradio, traces_the_parts_selected_by_letters) {
     const struct {
         const char* options;
         uint32_t mask;

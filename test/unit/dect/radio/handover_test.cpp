@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// The handset agrees where it is, talks at the new radio, and leaves the old one.
+// The handset agrees at its old radio, continues at the new one, and leaves the old one.
 static fake_call_ptr move_on(air_leg_rig& rig, const fake_call_ptr& from) {
     from->heard();
     EXPECT_TRUE(rig.arrive());
@@ -82,7 +82,7 @@ TEST(dect_handover, a_call_that_cant_move_stays) {
     enum class why { nobody_asked, declined, left, no_channels, one_is_asked_already };
     const struct {
         why reason;
-        int cause; // that the handset hears at the new radio
+        int cause; // received by the handset at the new radio
     } rows[] = {{why::nobody_asked, 81},
                 {why::declined, cause_interworking},
                 {why::left, 0},
@@ -141,9 +141,9 @@ TEST(dect_facility_call, passes_facilities_between_handset_and_master) {
     EXPECT_TRUE(rig.all_gone());
 }
 
-// ---- Disorder
+// ---- Random events
 
-// Handsets, masters and the radio call say anything at any time, and channels run out.
+// Handsets, masters and the radio call send events at random, and channels run out.
 class air_disorder : public chance {
 public:
     using chance::chance;
@@ -223,7 +223,7 @@ private:
     air_leg_rig rig_;
 };
 
-TEST(dect_handover, nothing_stays_after_disorder) {
+TEST(dect_handover, leaves_no_objects_after_random_events) {
     play_disorder<air_disorder>(400, 60, {"dectradio_dectcall"});
 }
 

@@ -30,7 +30,7 @@ public:
         return air.offer(
             {.cdpn = party_number(party_number::unknown, number), .media = {.channel = -1}});
     }
-    // Gives the master's end of the call.
+    // Returns the master's end of a new call.
     fake_call_ptr master_calls() {
         dectradio_call& call = calls.empty() || calls.back()->has_ended() ? begin() : *calls.back();
         call.offer(radio.registration,
@@ -95,7 +95,7 @@ private:
                            .streams = radio.context().streams};
 };
 
-// Everybody does anything at any time.
+// All sides act at random.
 class handset_disorder : public chance {
 public:
     explicit handset_disorder(unsigned seed) : chance(seed) {}
@@ -109,7 +109,7 @@ public:
                             &handset_disorder::press, &handset_disorder::wait}))();
     }
 
-    // When the user hangs up, nobody else has to. The masters only say what became of transfers.
+    // If the user hangs up, no one else has to. The masters only report the results of transfers.
     void wind_up() {
         for (int rounds = 0; rounds < 10; ++rounds) {
             for (const fake_call_ptr& call : rig_.air.open_calls())
@@ -233,7 +233,7 @@ TEST(dect_handset_call, consults_and_transfers) {
     EXPECT_TRUE(rig.all_gone());
 }
 
-TEST(dect_handset_call, three_parties_meet_at_the_conference_unit) {
+TEST(dect_handset_call, three_parties_use_the_conference_unit) {
     handset_call_rig rig;
     const fake_call_ptr first = rig.master_calls();
     const fake_call_ptr handset = rig.air.take_call();
@@ -259,7 +259,7 @@ TEST(dect_handset_call, three_parties_meet_at_the_conference_unit) {
     EXPECT_TRUE(rig.all_gone());
 }
 
-TEST(dect_handset_call, nothing_stays_in_disorder) {
+TEST(dect_handset_call, leaves_no_objects_after_random_events) {
     play_disorder<handset_disorder>(
         1000, 60,
         {"dectradio_call", "dectradio_dectcall", "dectradio_mastercall", "dectradio_confcall"});

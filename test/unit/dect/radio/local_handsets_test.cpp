@@ -1,4 +1,4 @@
-// A radio's copy of the handsets, which its masters fill.
+// A radio's copy of the handsets, which its masters maintain.
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
 #include <gtest/gtest.h>
@@ -9,7 +9,7 @@ static std::string ipei_of(int handset) {
     return lib_string("0000100000%02u", handset);
 }
 
-// The air side knows the handsets, since the settings have come.
+// The air side knows the handsets, since the radio has received its settings.
 struct handset_copy_rig : dect_radio_rig {
     handset_copy_rig() {
         master().come_up();
@@ -36,17 +36,17 @@ struct handset_copy_rig : dect_radio_rig {
     }
 };
 
-TEST(dect_local_handsets, a_full_list_comes_in_pieces_and_removes_the_others) {
+TEST(dect_local_handsets, a_full_list_comes_in_pieces_and_removes_other_handsets) {
     handset_copy_rig rig;
     rig.tell(users_command::add, {1, 2, 3, 4, 5, 6, 7, 8, 9});
-    rig.tell(users_command::add, {15}, false, false, 2); // of another master
+    rig.tell(users_command::add, {15}, false, false, 2); // from another master
     rig.tell(users_command::overwrite, {19, 8}, true);
     rig.tell(users_command::overwrite, {5});
     rig.tell(users_command::overwrite, {4, 2}, false, true);
     rig.confirm_deletions();
     EXPECT_EQ(rig.known(), "2 4 5 8 15 19");
 
-    // The next one begins without saying so.
+    // The next list begins without announcing it.
     rig.tell(users_command::overwrite, {8}, false, true);
     rig.confirm_deletions();
     EXPECT_EQ(rig.known(), "8 15");
@@ -55,7 +55,7 @@ TEST(dect_local_handsets, a_full_list_comes_in_pieces_and_removes_the_others) {
     EXPECT_EQ(rig.known(), "15");
 }
 
-TEST(dect_local_handsets, belong_to_the_master_that_has_told_them) {
+TEST(dect_local_handsets, belong_to_the_master_that_sent_them) {
     handset_copy_rig rig;
     const auto tell = [&](context_t registration, bool anonymous) {
         rig.users().take(
@@ -68,19 +68,19 @@ TEST(dect_local_handsets, belong_to_the_master_that_has_told_them) {
     };
     EXPECT_EQ(tell(1, false), "1 1234");
     EXPECT_EQ(tell(2, false), "1 1234");
-    EXPECT_EQ(tell(1, true), "1 0815"); // the code of the system
+    EXPECT_EQ(tell(1, true), "1 0815"); // the system's code
     EXPECT_EQ(tell(2, false), "2 1234");
     rig.tell(users_command::remove, {1}, false, false, 1);
     EXPECT_EQ(rig.known(), "1");
 }
 
-TEST(dect_local_handsets, one_that_comes_back_survives_the_late_answer_to_its_deletion) {
+TEST(dect_local_handsets, a_returning_handset_survives_the_late_answer_to_its_deletion) {
     handset_copy_rig rig;
     rig.tell(users_command::add, {1});
     EXPECT_EQ(rig.air().heard().substr(0, 12), "SIG_DECT_MAS");
     rig.tell(users_command::remove, {1});
     EXPECT_EQ(rig.air().heard(), "SIG_DECT_DEL");
-    EXPECT_EQ(rig.known(), "1"); // until the air side has let go
+    EXPECT_EQ(rig.known(), "1"); // until the air side confirms the deletion
     rig.tell(users_command::add, {1});
     EXPECT_EQ(rig.air().heard(), "SIG_DECT_ADD");
     rig.air_says(sig_event_dect_del_ack{1});
@@ -91,7 +91,7 @@ TEST(dect_local_handsets, one_that_comes_back_survives_the_late_answer_to_its_de
     EXPECT_TRUE(mem_client_count_is("dectlocalendpoint", 0));
 }
 
-TEST(dect_local_handsets, tell_the_air_side_what_has_changed) {
+TEST(dect_local_handsets, notify_the_air_side_of_changes) {
     handset_copy_rig rig;
     handset_entry told{.ipei = ipei_of(1), .subscription = octets("\1", 1), .cki = "0001"};
     const auto tell = [&] {
@@ -107,14 +107,14 @@ TEST(dect_local_handsets, tell_the_air_side_what_has_changed) {
     EXPECT_EQ(tell(), "SIG_DECT_MCID_UPDATE");
     told.fc = "mwi=2:1:1";
     EXPECT_EQ(tell(), "SIG_DECT_MWI");
-    told.fc = "mwi=1:1:1,cfu=12"; // shown already
+    told.fc = "mwi=1:1:1,cfu=12"; // already shown
     EXPECT_EQ(tell(), "");
     told.cipher_key = octets("\1", 1);
     EXPECT_EQ(tell(), "SIG_DECT_CIPH_UPDATE");
 }
 
-// A handset that subscribes, or that another registration serves now.
-TEST(dect_local_handsets, the_masters_hear_of_subscriptions) {
+// The handset subscribes, or another registration serves it now.
+TEST(dect_local_handsets, the_masters_are_notified_of_subscriptions) {
     handset_copy_rig rig;
     std::string subscription(25, 's');
     rig.add_handset({.ipei = ipei_of(1), .subscription = octets(byte_view(subscription))});
@@ -137,7 +137,7 @@ TEST(dect_local_handsets, the_masters_hear_of_subscriptions) {
     EXPECT_EQ(rig.handset(ipei_of(1)).get_reg_ref(), here + 1);
 }
 
-TEST(dect_local_handsets, the_settings_are_the_masters) {
+TEST(dect_local_handsets, the_settings_come_from_the_master) {
     handset_copy_rig rig;
     const auto tell = [&](const char* dect) {
         rig.master().say(users_message(users_sys_config{packet(dect)}));
@@ -157,8 +157,8 @@ TEST(dect_local_handsets, the_settings_are_the_masters) {
     EXPECT_EQ(sent.ac_mode, 0);
 
     modman::cmd_cmdline("DECT dectlocalusers USERS /trace");
-    EXPECT_EQ(settings.name, "Building"); // a command line doesn't take them back
-    tell("");                             // a message that lacks them
+    EXPECT_EQ(settings.name, "Building"); // a command line doesn't reset them
+    tell("");                             // a message without them
     EXPECT_EQ(rig.vars.value("DECT", "SARI-PARK"), "31100");
     tell("<dect/>");
     EXPECT_EQ(settings.name, "Building");

@@ -1,4 +1,4 @@
-// Masters, radios below and the radio call do anything with a few legs, at any time.
+// Masters, radios below and the radio call act at random on a few legs.
 #include "test/unit/dect/radio/broadcast_rig.h"
 #include "test/unit/rig/disorder.h"
 
@@ -100,7 +100,7 @@ private:
 
 } // namespace
 
-TEST(dect_master_leg_disorder, nothing_stays) {
+TEST(dect_master_leg_disorder, leaves_no_objects) {
     play_disorder<master_leg_disorder>(
         300, 80,
         {"dectradio_mastercall", "dectradio_confcall", "dectradio_bc_reg_call", "quickdb_ldap"});

@@ -1,4 +1,4 @@
-// The master legs of one radio call, which the test plays, as it does the master.
+// The master legs of one radio call. The test plays both the radio call and the master.
 #pragma once
 
 #include "common/dect/radio/master_leg/dectradio_mastercall.h"
@@ -10,8 +10,8 @@ class master_leg_rig : public played_radio, master_leg_owner {
 public:
     struct leg_under_test {
         std::unique_ptr<radio_master_leg> leg;
-        fake_call_ptr master;  // its other end; null on a real stack
-        event_recorder<> told; // what the radio call hears of it
+        fake_call_ptr master;  // the other end of the leg; null on a real stack
+        event_recorder<> told; // events from the leg to the radio call
 
         radio_master_leg* operator->() const { return leg.get(); }
         std::string xml() const {
@@ -21,7 +21,7 @@ public:
         }
     };
 
-    // A leg as it begins: the master has called, or the handset has.
+    // A leg at its start: the master or the handset has placed a call.
     leg_under_test& add_leg(call_direction direction,
                             radio_master_leg::keep kept = radio_master_leg::keep::no) {
         if (direction == call_direction::to_handset)
@@ -38,7 +38,7 @@ public:
         made->deliver(std::move(setup), kept);
         return made;
     }
-    // One that nothing has come for.
+    // A leg that has received no call yet.
     leg_under_test& make_leg(call_direction direction, dectradio_reg_if& on) {
         leg_under_test& made = *legs_.emplace_back(std::make_unique<leg_under_test>());
         made.leg = make_mastercall(context(), *this, on, direction, legs_.size() - 1, nullptr);
@@ -90,7 +90,7 @@ private:
 
 using leg_step = void (*)(master_leg_rig::leg_under_test&);
 
-// What the master does with a leg's call ("<"), and the radio call (">").
+// Actions of the master ("<") and of the radio call (">") on a leg.
 inline const std::map<std::string_view, leg_step> leg_steps = {
     {"<ack", [](auto& leg) { leg.master->say(sig_event_setup_ack{}); }},
     {"<proc", [](auto& leg) { leg.master->say(sig_event_call_proc{}); }},
@@ -132,7 +132,7 @@ inline void play(master_leg_rig::leg_under_test& leg, std::string_view steps) {
     }
 }
 
-// Each step with the number of its leg in front; "later": half a minute passes twice.
+// Each step begins with the number of its leg. "later" lets half a minute pass twice.
 inline void play(master_leg_rig& rig, std::string_view steps) {
     while (!steps.empty()) {
         const std::string_view step = str::take_until(steps, " ");

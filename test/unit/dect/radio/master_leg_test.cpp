@@ -52,7 +52,7 @@ TEST(dect_master_leg, either_side_clears_in_each_state) {
         }
 }
 
-TEST(dect_master_leg, a_leg_whose_channel_has_closed_refuses_media) {
+TEST(dect_master_leg, a_leg_with_a_closed_channel_refuses_media) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::from_handset);
     leg.master->media_says(ph_event_deactivate{});
@@ -61,7 +61,7 @@ TEST(dect_master_leg, a_leg_whose_channel_has_closed_refuses_media) {
     EXPECT_EQ(leg.told.heard(), "CHANNEL_MEDIA_REJECT");
 }
 
-TEST(dect_master_leg, a_leg_that_disconnects_hears_only_the_release) {
+TEST(dect_master_leg, a_leg_that_disconnects_gets_only_the_release) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::from_handset);
     leg.master->slow = true;
@@ -71,7 +71,7 @@ TEST(dect_master_leg, a_leg_that_disconnects_hears_only_the_release) {
     EXPECT_EQ(leg.told.heard(), "SIG_REL");
 }
 
-TEST(dect_master_leg, an_answer_that_crosses_the_end_is_too_late) {
+TEST(dect_master_leg, an_answer_that_crosses_the_release_is_too_late) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::to_handset);
     play(leg, ">alert <disc");
@@ -81,7 +81,7 @@ TEST(dect_master_leg, an_answer_that_crosses_the_end_is_too_late) {
     EXPECT_EQ(leg.master->heard(), "");
 }
 
-TEST(dect_master_leg, a_postponed_setup_is_taken_once_and_told_later) {
+TEST(dect_master_leg, a_postponed_setup_is_delivered_once_on_request) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::to_handset, radio_master_leg::keep::yes);
     EXPECT_EQ(leg.told.heard(), "");
@@ -91,7 +91,7 @@ TEST(dect_master_leg, a_postponed_setup_is_taken_once_and_told_later) {
     EXPECT_EQ(leg.told.heard(), "SIG_SETUP");
 }
 
-TEST(dect_master_leg, who_waits_for_half_a_minute_is_busy) {
+TEST(dect_master_leg, a_call_that_waits_for_half_a_minute_is_rejected_as_busy) {
     master_leg_rig rig;
     auto& leg = rig.add_leg(call_direction::to_handset);
     play(leg, ">wait");
@@ -101,7 +101,7 @@ TEST(dect_master_leg, who_waits_for_half_a_minute_is_busy) {
     EXPECT_EQ(leg.master->cause(), cause_user_busy);
 }
 
-TEST(dect_master_leg, media_flow_as_both_sides_hold) {
+TEST(dect_master_leg, media_follow_the_holds_of_both_sides) {
     using remote = leg_hold::remote;
     const struct {
         remote by_remote;
@@ -120,8 +120,8 @@ TEST(dect_master_leg, media_flow_as_both_sides_hold) {
     }
 }
 
-// The other side may not tell that its hold has ended with that.
-TEST(dect_master_leg, a_new_party_holds_nobody) {
+// The other side may not report separately that its hold has ended.
+TEST(dect_master_leg, a_new_party_is_not_on_hold) {
     for (const auto& [steps, media] : {std::pair{"<notify <party", "CHANNEL_MEDIA_SENDRECV"},
                                        {"<hold <party", "CHANNEL_MEDIA_SENDRECV"},
                                        {"<party", ""}}) {
@@ -136,10 +136,10 @@ TEST(dect_master_leg, a_new_party_holds_nobody) {
     }
 }
 
-// The user joins his first call with the second.
-TEST(dect_master_leg, a_transfer_ends_in_each_way) {
+// The user connects the first call with the second.
+TEST(dect_master_leg, a_transfer_can_end_in_all_ways) {
     const struct {
-        const char* second; // how far his second call is
+        const char* second; // the state of the second call
         const char* steps;  // each with the number of its leg
         const char* first_master;
         const char* result;
@@ -168,8 +168,8 @@ TEST(dect_master_leg, a_transfer_ends_in_each_way) {
     }
 }
 
-// The master has his first call transferred, for which the second one is made.
-TEST(dect_master_leg, a_transfer_for_the_master_ends_in_each_way) {
+// The master requests a transfer of the first call, for which the second one is created.
+TEST(dect_master_leg, a_transfer_for_the_master_can_end_in_all_ways) {
     using step = transfer_step;
     const struct {
         step asked;
@@ -207,7 +207,7 @@ TEST(dect_master_leg, a_transfer_for_the_master_ends_in_each_way) {
     }
 }
 
-TEST(dect_master_leg, a_ringing_call_is_diverted_and_another_one_transferred) {
+TEST(dect_master_leg, a_ringing_call_is_diverted_and_a_connected_one_transferred) {
     const struct {
         bool rings;
         const char* answer;
@@ -269,8 +269,8 @@ TEST(dect_master_leg, a_held_party_joins_a_conference_and_leaves_it) {
     }
 }
 
-// The box's own directory, which is asked as any other.
-TEST(dect_master_leg, a_caller_has_the_name_that_the_directory_knows) {
+// The device's own directory, which is queried like any other.
+TEST(dect_master_leg, a_caller_gets_the_name_found_in_the_directory) {
     const struct {
         const char* number;
         const char* name;
@@ -278,7 +278,7 @@ TEST(dect_master_leg, a_caller_has_the_name_that_the_directory_knows) {
         bool withheld = false;
     } rows[] = {{"30", "", ">alert", true},
                 {"30", "Anna Berg"},
-                {"00711555", "Ben Tal"}, // whatever separators the directory has
+                {"00711555", "Ben Tal"}, // separators in the directory don't matter
                 {"31", ""},
                 {"*", ""},
                 {"3*", ""},

@@ -1,4 +1,4 @@
-// A radio whose masters name others, come and go, while handsets subscribe, move and disappear.
+// A radio whose masters announce others, come and go, while handsets subscribe, move and disappear.
 #include "test/unit/rig/dect/dect_radio_rig.h"
 #include "test/unit/rig/disorder.h"
 
@@ -28,7 +28,7 @@ public:
                 << each->ipei;
     }
 
-    // The masters delete all handsets and leave; then only the configured one is known.
+    // The masters delete all handsets and leave. Afterwards only the configured master is known.
     void wind_up() {
         for (const dect_test_master& each : masters())
             each.come_up({.addr = each.signaling.config.addr});
@@ -38,7 +38,7 @@ public:
         confirm_deletions();
         for (const dect_test_master& each : masters())
             each.go_down();
-        // With system argument 0 it waits for those that it has lost.
+        // With system argument 0 the radio keeps waiting for lost masters.
         EXPECT_TRUE(masters().size() == 1 || rig_.radio().zero_argument) << masters().size();
         EXPECT_EQ(rig_.users().next_handset(""), nullptr);
     }
@@ -137,7 +137,7 @@ private:
 
 } // namespace
 
-TEST(dect_radio_masters, only_the_configured_one_stays_after_disorder) {
+TEST(dect_radio_masters, only_the_configured_master_remains_after_random_events) {
     play_disorder<masters_disorder>(200, 100, {"dectlocalendpoint"});
 }
 

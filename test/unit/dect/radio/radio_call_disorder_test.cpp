@@ -4,7 +4,7 @@
 namespace tarv_os {
 namespace {
 
-// Handset, masters and other radios do anything at any time.
+// The handset, the masters and other radios act at random.
 class radio_call_disorder : public chance {
 public:
     explicit radio_call_disorder(unsigned seed)
@@ -51,7 +51,7 @@ private:
         if (rig_.legs.empty())
             return;
         played_master_leg& leg = *one_of(rig_.legs).second;
-        if (is_released(leg) || leg.number() > 9) // whom no word names
+        if (is_released(leg) || leg.number() > 9) // steps can name only ten legs
             return;
         const char* const word =
             pick({"ack",     "proc", "alert",      "conn", "conn",     "conn",     "disc",
@@ -94,7 +94,7 @@ private:
 
 } // namespace
 
-TEST(dect_radio_call, any_order_of_events_leaves_no_leg) {
+TEST(dect_radio_call, random_events_leave_no_leg) {
     play_disorder<radio_call_disorder>(2000, 60,
                                        {"dectradio_call", "played_air_leg", "played_master_leg"});
 }

@@ -72,7 +72,7 @@ void played_air_leg::say(event e, std::vector<event> facilities) {
     call.from_air(std::move(e), std::move(facilities));
 }
 
-// The state that an event leads to, if this state takes it.
+// The state after the event, or none if it isn't allowed now.
 static std::optional<air_state> state_after(const event& e, air_state now) {
     const auto in = [&](std::initializer_list<air_state> states, air_state next) {
         return std::ranges::find(states, now) == states.end() ? std::optional<air_state>() : next;
@@ -97,7 +97,7 @@ static std::optional<air_state> state_after(const event& e, air_state now) {
 }
 
 void played_air_leg::to_air(event e, std::vector<event>) {
-    EXPECT_FALSE((e.is<sig_event_info, sig_event_facility>())); // they have other ways
+    EXPECT_FALSE((e.is<sig_event_info, sig_event_facility>())); // they are sent by other functions
     const std::optional<air_state> next = state_after(e, state_);
     if (!next)
         return;
@@ -174,7 +174,7 @@ void played_master_leg::say(event e, std::vector<event> facilities) {
     else if (is_over && step_ == transfer_step::waits_for_target)
         finish_transfer(1);
     if (e.is<sig_event_rel>())
-        leave(); // the call gives its number to the next one
+        leave(); // the next leg gets its number
     call.from_master(*this, std::move(e), std::move(facilities));
 }
 
@@ -379,7 +379,7 @@ bool radio_call_rig::replace(std::string_view identity) {
     return call->replace(radio.registration, setup, entity, identity);
 }
 
-// ---- Texts, which tell what they stand for
+// ---- Display texts, which name their meaning
 
 class played_display final : public dectdisplay_call_if {
     static octets text_of(const std::string& text) { return octets(byte_view(text)); }
@@ -432,7 +432,7 @@ void radio_call_rig::settle() {
     }
 }
 
-// ---- What happens
+// ---- Steps
 
 void radio_call_rig::play(std::string_view steps) {
     while (!steps.empty()) {

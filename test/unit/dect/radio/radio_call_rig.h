@@ -1,13 +1,14 @@
-// One handset's call at a radio. The test plays the handset and the masters behind the call's legs.
+// One handset's call at a radio. The test plays the handset, and the masters on the call's legs.
 //
 //     radio_call_rig rig;
 //     rig.play("out 0<conn in >R >2"); // the handset calls, is answered, and takes a second call
 //     EXPECT_EQ(rig.masters(), "0:SETUP(23) ...");
 //     EXPECT_EQ(rig.handset(), "...");
 //
-// A word that begins with the number of a leg is what its master does, and one with ">" is from the
-// handset: an event or keys. "1=" replaces that leg by a new one. "+75" lets 75 ticks pass. Who
-// hears that the other side has released, confirms it; who hears SIG_DISC from the radio releases.
+// A word that begins with the number of a leg is an action of its master, and one with ">" is from
+// the handset: an event or keys. "1=" replaces that leg by a new one. "+75" lets 75 ticks pass. The
+// handset and the masters confirm each release, and answer a SIG_DISC from the radio with a
+// release.
 #pragma once
 
 #include "common/dect/display/dectdisplay_if.h"
@@ -26,7 +27,7 @@ public:
         : call(call), rig_(rig), direction_(direction) {}
     ~played_air_leg() override;
 
-    void say(event e, std::vector<event> facilities = {}); // the handset
+    void say(event e, std::vector<event> facilities = {}); // from the handset
 
     air_state state() const override { return state_; }
     call_direction direction() const override { return direction_; }
@@ -68,9 +69,9 @@ public:
           identity_(lib_string("id%u", number)) {}
     ~played_master_leg() override;
 
-    void say(event e, std::vector<event> facilities = {}); // the master
+    void say(event e, std::vector<event> facilities = {}); // from the master
     void say_facility(event facility);
-    void go_on_transferring(); // to the target, which has told its identity
+    void go_on_transferring(); // to the target, which has sent its identity
     void finish_transfer(uint32_t error);
     void place(master_leg_owner::outcome result); // of the transfer that this call completes
 
@@ -136,19 +137,19 @@ public:
     explicit radio_call_rig(option chosen = option::none) : chosen_(chosen) { begin(); }
     ~radio_call_rig();
 
-    void begin(); // another call, when there is none
+    void begin(); // starts another call if there is none
 
     void play(std::string_view steps);
-    void step(std::string_view word); // and nobody confirms it
+    void step(std::string_view word); // without any confirmation
     std::string masters() { return std::exchange(from_radio_, {}); }
     std::string handset() { return std::exchange(to_handset_, {}); }
-    // Both sides hang up, and time passes. False when something is left.
+    // Both sides hang up, and time passes. False if any object is left.
     bool wind_up();
 
     played_radio radio;
     played_registration other_master{2, "OTHER"};
-    choice next_master{choice::outcome::unknown}; // the answer for the next id that is dialled
-    std::string asked_for;                        // ids of masters
+    choice next_master{choice::outcome::unknown}; // the answer for the next dialled master id
+    std::string asked_for;                        // master ids
 
     event_recorder<> faults{"LOG0"};
 
@@ -158,7 +159,7 @@ public:
     void offer(dectradio_call::turn when = dectradio_call::turn::now);
     bool replace(std::string_view identity);
     static sig_event_setup setup_of_master();
-    void settle(); // all confirm what they have heard
+    void settle(); // all confirm the events they received
 
 private:
     friend class played_air_leg;

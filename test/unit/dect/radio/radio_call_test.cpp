@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Legs have the numbers 0, 1 ... in the order in which they begin.
+// Legs are numbered 0, 1 ... in the order of their start.
 struct call_story {
     const char* situation;
     const char* steps;
@@ -27,7 +27,7 @@ static void expect(const call_story& story, auto... prepare) {
     EXPECT_TRUE(rig.wind_up());
 }
 
-TEST(dect_radio_call, the_recall_key_and_the_digit_behind_it) {
+TEST(dect_radio_call, the_recall_key_and_the_digit_after_it) {
     constexpr const char* dialling = "out 0<alert";
     constexpr const char* one = "out 0<conn";
     constexpr const char* second_waits = "out 0<conn in +2";
@@ -49,7 +49,7 @@ TEST(dect_radio_call, the_recall_key_and_the_digit_behind_it) {
         {dialling, ">R >2", "0:PH-DTMF2", ""},
         {second_hung_up, ">R", "0:retrieve", "tone3f unpause"},
 
-        {"in >alert", ">R >1", "0:REL16", "REL"}, // it hasn't answered, and can't dial
+        {"in >alert", ">R >1", "0:REL16", "REL"}, // the call isn't answered yet, and can't dial
         {one_held, ">R +75", "1:hold 2:SETUP", "unpause"},
         {one_held, ">R >0", "", ""},
         {one_held, ">R >1", "1:REL16 0:retrieve", "unpause"},
@@ -79,7 +79,7 @@ TEST(dect_radio_call, the_recall_key_and_the_digit_behind_it) {
         {conference, ">R >4", "0:join1", ""},
         {conference, ">R >5", "", "tone4"},
 
-        // The unit hasn't answered yet: the handset goes on with whom it speaks.
+        // The conference unit hasn't answered yet: the handset continues with its current party.
         {conference_begins, "0<rel", "2:REL16 1:CHANNEL_UNPAUSE", "tone4 unpause"},
         {conference_begins, ">R >1", "0:REL16 2:REL16 1:CHANNEL_UNPAUSE", "unpause"},
         {conference_begins, ">R >3", "2:REL16 0:CHANNEL_UNPAUSE_DONE 1:CHANNEL_UNPAUSE", "unpause"},
@@ -88,7 +88,7 @@ TEST(dect_radio_call, the_recall_key_and_the_digit_behind_it) {
         expect(row);
 }
 
-TEST(dect_radio_call, digits_are_dialled_or_spoken) {
+TEST(dect_radio_call, digits_are_dialled_or_sent_as_tones) {
     const struct {
         bool kp, inband;
         call_story story;
@@ -110,7 +110,7 @@ TEST(dect_radio_call, digits_are_dialled_or_spoken) {
 
 TEST(dect_radio_call, either_side_clears_in_each_state) {
     const call_story rows[] = {
-        // The master: a tone, until the handset is released
+        // The master clears: a tone, until the handset is released
         {"out", "0<rel17 +199", "", "tone4 DISC17"},
         {"out", "0<rel17 +200", "", "tone4 DISC17 REL"},
         {"out 0<alert", "0<disc1 +1499", "", "tonec DISC1"},
@@ -121,7 +121,7 @@ TEST(dect_radio_call, either_side_clears_in_each_state) {
         {"in", "0<rel +1", "", "tone4 DISC REL"},
         {"in >alert", "0<disc26 +1", "0:REL", "tonec DISC26 REL"},
         {"in >alert >conn", "0<disc +200", "0:REL", "tone4 DISC REL"},
-        // The handset
+        // The handset clears
         {"dial", ">disc +1", "0:DISC16", "tone4 DISC REL"},
         {"out 0<alert", ">rel", "0:REL16", ""},
         {"out 0<conn", ">disc +1", "0:DISC16", "tone4 DISC REL"},
@@ -139,13 +139,13 @@ TEST(dect_radio_call, either_side_clears_in_each_state) {
          "2:REL16 0:part 0:CHANNEL_UNPAUSE_DONE 1:part 1:hold 1:CHANNEL_UNPAUSE_DONE 1:retrieve",
          "pause tonec tone3f unpause"},
         {"out 0<conn >R 1<conn >R >3 2<conn", ">rel", "1:REL16 0:REL16 2:REL16", ""},
-        {"in in", ">rel", "0:REL16", "SETUP"}, // the postponed one is next
+        {"in in", ">rel", "0:REL16", "SETUP"}, // the postponed call comes next
     };
     for (const call_story& row : rows)
         expect(row);
 }
 
-TEST(dect_radio_call, calls_are_joined_and_sent_elsewhere) {
+TEST(dect_radio_call, calls_are_joined_and_transferred) {
     constexpr const char* second_rings = "out 0<conn >R 1<alert";
     constexpr const char* one_held = "out 0<conn >R 1<conn";
     constexpr const char* being_joined = "out 0<conn >R 1<conn >R >4";
@@ -199,7 +199,7 @@ TEST(dect_radio_call, masters_offer_replace_and_connect_calls) {
         expect(row);
 }
 
-TEST(dect_radio_call, a_handset_without_user_dials_the_master_first) {
+TEST(dect_radio_call, a_handset_without_a_user_dials_the_master_first) {
     using outcome = radio_masters::choice::outcome;
     const struct {
         const char* keys;
@@ -239,7 +239,7 @@ TEST(dect_radio_call, a_handset_without_user_dials_the_master_first) {
     EXPECT_TRUE(rig.wind_up());
 }
 
-TEST(dect_radio_call, the_handset_shows_what_its_calls_do) {
+TEST(dect_radio_call, the_handset_shows_the_progress_of_its_calls) {
     const struct {
         const char* steps;
         const char* handset;
@@ -258,8 +258,8 @@ TEST(dect_radio_call, the_handset_shows_what_its_calls_do) {
     EXPECT_TRUE(rig.wind_up());
 }
 
-// Else the channel that has offered them would stay for ever.
-TEST(dect_radio_call, media_of_the_handset_that_no_call_takes_are_refused) {
+// Otherwise the channel that has offered the media would stay forever.
+TEST(dect_radio_call, media_of_the_handset_without_a_call_are_refused) {
     radio_call_rig rig;
     rig.play("out 0<rel17");
     rig.handset();

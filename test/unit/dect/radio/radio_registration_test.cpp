@@ -1,4 +1,4 @@
-// The masters of a radio: the configured one, further ones, and those that a master names.
+// The masters of a radio: the configured one, additional ones, and those that a master refers to.
 #include "test/unit/rig/dect/dect_radio_rig.h"
 
 #include <gtest/gtest.h>
@@ -12,7 +12,7 @@ static dect_message referral_to(const ip_addr& master, const char* ipei, const c
         .handsets = {{.ipei = ipei, .ar_request = true, .name = name, .addr = master}}};
 }
 
-TEST(dect_radio_masters, a_named_master_is_asked_for_its_handset_and_left_when_unused) {
+TEST(dect_radio_masters, a_master_found_by_referral_is_asked_for_its_handset_and_left_when_unused) {
     dect_radio_rig rig;
     rig.master().come_up();
     const dect_test_master primary = rig.master();
@@ -33,7 +33,7 @@ TEST(dect_radio_masters, a_named_master_is_asked_for_its_handset_and_left_when_u
     EXPECT_EQ(there.heard(), "<radio cmd=\"request\" ipei=\"000010000011\" ar-request=\"true\"/>\n"
                              "<radio><sync master=\"true\"/><info region-code=\"\"/></radio>\n");
 
-    // Its handset comes in, and leaves.
+    // The master announces its handset, and then deletes it.
     there.say(users_message(
         users_handsets{.command = users_command::response,
                        .handsets = {{.ipei = "000010000011", .subscription = octets("\1", 1)}}}));
@@ -44,7 +44,7 @@ TEST(dect_radio_masters, a_named_master_is_asked_for_its_handset_and_left_when_u
     EXPECT_EQ(rig.master().signaling.config.port, 1728);
 }
 
-TEST(dect_radio_masters, one_that_is_known_is_not_named_again) {
+TEST(dect_radio_masters, a_known_master_is_not_added_again) {
     dect_radio_rig rig("/master 192.0.2.1 /alt-master 192.0.2.9");
     rig.master().come_up();
     const dect_test_master primary = rig.master();
@@ -68,8 +68,7 @@ TEST(dect_radio_masters, one_that_is_known_is_not_named_again) {
     }
 }
 
-// A handset dials the id of a master.
-TEST(dect_radio_masters, a_handset_chooses_one_by_its_id) {
+TEST(dect_radio_masters, a_handset_selects_a_master_by_its_id) {
     using outcome = radio_masters::choice::outcome;
     dect_radio_rig rig;
     const dect_test_master primary = rig.master();
@@ -93,13 +92,13 @@ TEST(dect_radio_masters, a_handset_chooses_one_by_its_id) {
     EXPECT_EQ(choose("2"), outcome::unusable);
     other.come_up({.addr = second});
     other.heard();
-    EXPECT_EQ(choose("2"), outcome::ask_again); // the handset moves there
+    EXPECT_EQ(choose("2"), outcome::ask_again); // the handset moves to that master
     EXPECT_EQ(primary.heard(), "<users cmd=\"subscription\" ipei=\"000010000011\"/>\n");
     EXPECT_EQ(other.heard(), "<users cmd=\"subscription\" ipei=\"000010000011\" login=\"true\" "
                              "subs=\"010203\"/>\n<lu ipei=\"000010000011\"/>\n");
     EXPECT_EQ(choose("2"), outcome::use);
 
-    // It leaves, and wants to come back while that registration is ending.
+    // The handset leaves, and wants to return while that registration is ending.
     primary.heard();
     radio_masters& masters = rig.radio().masters;
     EXPECT_EQ(masters.select_master("1", "000010000011").result, outcome::ask_again);
@@ -109,8 +108,8 @@ TEST(dect_radio_masters, a_handset_chooses_one_by_its_id) {
     EXPECT_EQ(rig.stack().count("DECTRADIO-SIG-MASTER"), 1u);
 }
 
-// Else it would keep the other master for ever.
-TEST(dect_radio_masters, a_deleted_handset_that_the_air_side_still_has_chooses_none) {
+// Otherwise it would keep the other master forever.
+TEST(dect_radio_masters, a_deleted_handset_still_known_to_the_air_side_selects_no_master) {
     dect_radio_rig rig;
     const dect_test_master primary = rig.master();
     primary.come_up();
@@ -154,7 +153,7 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_waits_for_all_lists) {
     EXPECT_TRUE(str::contains(rig.air().heard(), "SIG_DECT_CONFIG_RADIO"));
 }
 
-TEST(dect_radio_masters, those_out_of_reach_do_not_share_an_id) {
+TEST(dect_radio_masters, unreachable_masters_do_not_share_an_id) {
     dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret:192.0.2.3,,THREE,secret", "0");
     const dect_test_master primary{*rig.stack().signalings[0]};
     primary.come_up();
@@ -162,8 +161,8 @@ TEST(dect_radio_masters, those_out_of_reach_do_not_share_an_id) {
     EXPECT_FALSE(str::contains(rig.command("xml-info"), "master-id-error"));
 }
 
-// A master that was named for a handset, and doesn't take it, has no list to wait for.
-TEST(dect_radio_masters, a_radio_with_its_own_handsets_forgets_who_has_left) {
+// A master that doesn't accept the handset it was found for has no list to wait for.
+TEST(dect_radio_masters, a_radio_with_its_own_handsets_forgets_masters_that_have_left) {
     dect_radio_rig rig(dect_radio_rig::one_master, "0");
     const dect_test_master primary = rig.master();
     primary.come_up();
@@ -177,7 +176,7 @@ TEST(dect_radio_masters, a_radio_with_its_own_handsets_forgets_who_has_left) {
     EXPECT_EQ(rig.command("dect-state"), "<dect-state state=\"Up\"/>");
 }
 
-TEST(dect_radio_masters, a_lost_one_takes_the_radio_off_the_air_after_two_minutes) {
+TEST(dect_radio_masters, losing_a_master_takes_the_radio_off_the_air_after_two_minutes) {
     dect_radio_rig rig;
     rig.master().come_up();
     rig.master().say(users_message(users_sys_config{packet("<dect sys-id='1'/>")}));
@@ -199,8 +198,8 @@ TEST(dect_radio_masters, a_lost_one_takes_the_radio_off_the_air_after_two_minute
     }
 }
 
-// With "/pari-active" each master has a number for the radio.
-TEST(dect_radio_masters, the_primary_one_names_the_radio) {
+// With "/pari-active" each master assigns a number to the radio.
+TEST(dect_radio_masters, the_primary_master_assigns_the_number_of_the_radio) {
     dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret");
     const dect_test_master extra = rig.master(), primary{*rig.stack().signalings[0]};
     packet by_primary, by_extra;
@@ -211,7 +210,7 @@ TEST(dect_radio_masters, the_primary_one_names_the_radio) {
     EXPECT_TRUE(str::contains(rig.command("xml-info"), " rfpi=\"5\""));
 }
 
-TEST(dect_radio_masters, a_further_one_that_is_lost_does_not_stand_for_the_primary_one) {
+TEST(dect_radio_masters, losing_an_additional_master_does_not_count_as_losing_the_primary_one) {
     dect_radio_rig rig("/master 192.0.2.1 /add 192.0.2.2,,TWO,secret");
     const dect_test_master extra = rig.master(), primary{*rig.stack().signalings[0]};
     primary.come_up();
@@ -222,7 +221,7 @@ TEST(dect_radio_masters, a_further_one_that_is_lost_does_not_stand_for_the_prima
     EXPECT_EQ(rig.air_heard(), "SIG_DECT_MASTER_DOWN\n");
 }
 
-TEST(dect_radio_masters, a_radio_without_one_finds_and_obeys_it) {
+TEST(dect_radio_masters, a_radio_without_a_master_finds_one_and_follows_it) {
     dect_radio_rig rig("");
     const dect_test_master search = rig.master("DECTRADIO-DISCOVER");
     EXPECT_EQ(search.signaling.config.gk_id, "RADIOS-UNINIT");

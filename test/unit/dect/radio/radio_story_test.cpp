@@ -1,4 +1,4 @@
-// A radio and its master in two boxes, with the real H.323 between them. The test plays the PBX and
+// A radio and its master in two devices, with real H.323 between them. The test plays the PBX and
 // the handset.
 #include "common/dect/users/dectusers.h"
 #include "test/unit/rig/dect/dect_radio_rig.h"
@@ -11,7 +11,7 @@ namespace tarv_os {
 
 static const std::string told_handset = "000010000011";
 
-// The master's box, and that of the PBX.
+// The master's device and the device of the PBX.
 struct real_dect_system : dect_master_rig {
     real_dect_system()
         : dect_master_rig("/mode ACTIVE /pari-active /gk 192.0.2.10 /gk-id PBX", stacks::h323,
@@ -24,7 +24,7 @@ struct real_dect_system : dect_master_rig {
     h323_registrar& pbx = pbx_box.add_gatekeeper("PBX");
 };
 
-// A box with a radio beside that of the master.
+// A device with a radio, next to that of the master.
 struct real_dect_radio {
     real_dect_radio(dect_master_rig& rig, const std::string& options)
         : media(rig.net, "R1_IP", ip_addr::v4(192, 0, 2, 20)),
@@ -70,12 +70,12 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     dectlocalendpoint* const anna = radio.users->find_handset(told_handset);
     ASSERT_TRUE(anna);
 
-    // She switches it on.
+    // She switches the handset on.
     radio.say(sig_event_dect_location_update{.ref = anna->reference, .language = 255});
     EXPECT_EQ(radio.air->last<sig_event_dect_location_update_ack>().status, 0u);
     radio.say(sig_event_dect_location_complete{.ref = anna->reference, .language = 255});
     ASSERT_TRUE(rig.pbx.last_reference);
-    rig.pbx.line->listener.tell(sig_event_accept{}); // refuses the call that keeps H.323 up
+    rig.pbx.line->listener.tell(sig_event_accept{}); // refuses the dummy call
 
     app_call& caller = rig.pbx.line->dial({.cgpn = party_number::from_text("20"),
                                            .cdpn = party_number::from_text("10"),
@@ -118,7 +118,7 @@ TEST(dect_radio_story, a_handset_of_the_directory_calls_and_is_called) {
     EXPECT_TRUE(radio.forwarder.open.empty());
 }
 
-// A handset that nobody knows subscribes, and dials the code of a user who has none yet.
+// An unknown handset subscribes, and dials the code of a user who has no handset yet.
 TEST(dect_radio_story, a_new_handset_logs_in_by_keypad) {
     real_dect_system rig;
     rig.put_entry("Bob", {{"h323", "bob"}, {"e164", "21"}, {"pbx", "<gw name='DECT' ac='1234'/>"}});
@@ -146,12 +146,12 @@ TEST(dect_radio_story, a_new_handset_logs_in_by_keypad) {
 
     radio.end();
     radio.start("/master 192.0.2.1 /no-tls");
-    radio.say(sig_event_dect_req{.ipei = ipei, .ar_request = 1}); // it is still on
+    radio.say(sig_event_dect_req{.ipei = ipei, .ar_request = 1}); // it is still switched on
     ASSERT_TRUE(radio.users->find_handset(ipei));
     EXPECT_EQ(radio.users->find_handset(ipei)->get_number(), "21");
 }
 
-// It finds the masters of its network by itself, and obeys the one that knows it.
+// The radio finds the masters of its network automatically, and follows the one that knows it.
 TEST(dect_radio_story, a_new_radio_is_configured_by_its_master) {
     real_dect_system rig;
     real_dect_radio radio(rig, "/no-tls");

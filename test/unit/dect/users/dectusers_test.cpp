@@ -20,7 +20,7 @@ TEST(dectusers, follows_the_directory) {
     for (const char* other : {"20", "30"})
         EXPECT_FALSE(rig.find_user(other)) << other;
 
-    // The handset moves to another user, who comes later in the directory than its loss.
+    // The handset moves to another user. The directory reports its loss first.
     rig.put_dect_user("Anna", "11", "ac=\"1234\"");
     EXPECT_EQ(rig.master.news(), "");
     EXPECT_TRUE(rig.users().handsets().find(ipei)->is_anonymous());
@@ -33,7 +33,7 @@ TEST(dectusers, follows_the_directory) {
     EXPECT_EQ(rig.master.news(), "remove(000010000001)");
     EXPECT_FALSE(rig.users().handsets().find(ipei));
 
-    // One that nobody takes is forgotten.
+    // A handset without a new user is forgotten.
     rig.put_dect_user("Anna", "11", "ipei=\"000010000001\"");
     rig.put_dect_user("Anna", "11", "");
     rig.master.news();
@@ -53,8 +53,8 @@ TEST(dectusers, reads_a_large_directory_page_by_page) {
     EXPECT_EQ(rig.master.news(), "add(000010000000) add(000010000001)");
     EXPECT_STREQ(
         rig.users().context().writer.save({.cn = "User 4"}, nullptr, user_writer::number_check::on),
-        "LDAP operation pending");                              // he is still to be read
-    rig.put_dect_user("User 0", "20", "ipei=\"000010000000\""); // goes to the last page
+        "LDAP operation pending");                              // the entry hasn't been read yet
+    rig.put_dect_user("User 0", "20", "ipei=\"000010000000\""); // moves to the last page
     EXPECT_EQ(rig.master.news(), "change(000010000000,0x200)");
     run_for(50);
     EXPECT_EQ(rig.master.news(), "add(000010000002) add(000010000003)");
@@ -62,7 +62,7 @@ TEST(dectusers, reads_a_large_directory_page_by_page) {
     EXPECT_EQ(rig.master.news(), "add(000010000004) loaded settings");
 }
 
-TEST(dectusers, keeps_one_handset_of_a_user) {
+TEST(dectusers, keeps_one_handset_per_user) {
     dect_users_rig rig;
     rig.put_user(
         "Anna", "10",
@@ -72,7 +72,7 @@ TEST(dectusers, keeps_one_handset_of_a_user) {
               std::vector<std::string>{"<gw name=\"DECT\" ipei=\"000010000001\"/>"});
 }
 
-TEST(dectusers, a_number_that_a_user_gives_up_goes_to_who_was_refused_it) {
+TEST(dectusers, a_released_number_goes_to_a_user_who_was_refused_it) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\"");
     rig.put_dect_user("Ben", "10", "ipei=\"000010000002\"");
@@ -88,9 +88,9 @@ TEST(dectusers, a_number_that_a_user_gives_up_goes_to_who_was_refused_it) {
     EXPECT_EQ(rig.user("10").address.cn, "Carl");
 }
 
-// ---- What is written
+// ---- Writing
 
-TEST(dectusers, writes_leave_what_the_pbx_keeps) {
+TEST(dectusers, writes_keep_the_values_of_the_pbx) {
     dect_users_rig rig;
     const std::vector<std::string> of_pbx{
         "<user cfnr=\"20\" admin=\"full\"/>", "<grp name=\"sales\"/>",
@@ -104,7 +104,7 @@ TEST(dectusers, writes_leave_what_the_pbx_keeps) {
     values.back() = "<gw name=\"DECT\" subs=\"01\" ipei=\"000010000001\" fc=\"cw\"/>";
     EXPECT_EQ(rig.entry("Anna").values("pbx"), values);
 
-    // By way of the PBX, which writes its users anew.
+    // This change goes through the PBX, which writes its users again.
     EXPECT_TRUE(rig.users().handsets().unassign_handset(ipei));
     run_for(1);
     values.back() = "<gw name=\"DECT\" fc=\"cw\"/>";
@@ -112,7 +112,7 @@ TEST(dectusers, writes_leave_what_the_pbx_keeps) {
     EXPECT_EQ(rig.entry("Anna").value("h323"), "Anna");
 }
 
-// As at the PBX. The values behind it are texts of people with fewer rights.
+// The PBX does the same. The later values are texts written by people with fewer rights.
 TEST(dectusers, only_the_first_settings_of_a_user_count) {
     dect_users_rig rig;
     const std::vector<std::string> values{"<user admin=\"cf-grp\"/>", "<user admin=\"full\"/>",
@@ -121,8 +121,8 @@ TEST(dectusers, only_the_first_settings_of_a_user_count) {
     EXPECT_EQ(rig.user("10").admin, dect_rights::cf_grp);
 }
 
-// Another entry names his handset too, and has it.
-TEST(dectusers, a_user_without_his_handset_stays_in_the_system) {
+// The handset belongs to another entry that also names it.
+TEST(dectusers, a_user_without_a_handset_stays_in_the_system) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
     rig.put_dect_user("Ben", "20", "ipei=\"000010000001\" subs=\"01\"");
@@ -133,7 +133,7 @@ TEST(dectusers, a_user_without_his_handset_stays_in_the_system) {
     EXPECT_TRUE(rig.user("10").critical);
 }
 
-TEST(dectusers, saves_what_is_submitted) {
+TEST(dectusers, saves_submitted_users) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ac=\"1234\"");
     rig.put_dect_user("Ben", "20", "ac=\"1234\"");
@@ -149,7 +149,7 @@ TEST(dectusers, saves_what_is_submitted) {
         {{.cn = "Dora", .guid = "*"}, "Invalid GUID"},
         {{.dn = "Dora"}, "Long Name missing"},
         {{.cn = "ben"}, "Long Name already exists"},
-        {{.cn = "Carl"}, "Long Name already exists"}, // the PBX's, which would lose him
+        {{.cn = "Carl"}, "Long Name already exists"}, // a user of the PBX, which would lose him
         {{.cn = "_ADMIN_"}, "Long Name already exists"},
         {{.cn = "DECT"}, "Long Name already exists"},
         {{.guid = anna, .e164 = "20"}, "Duplicate Number"},
@@ -176,20 +176,20 @@ TEST(dectusers, saves_what_is_submitted) {
     EXPECT_EQ(rig.entry("Dora").value("pbx"), "<user critical=\"on\"/>");
 }
 
-TEST(dectusers, tells_when_the_directory_refuses_to_delete) {
+TEST(dectusers, reports_when_the_directory_refuses_to_delete) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ac=\"1234\"");
     const guid anna = rig.user("10").guid;
     std::vector<bool> ended;
-    for (int i = 0; i < 2; ++i) // by the second time she has gone
+    for (int i = 0; i < 2; ++i) // the second time she is already gone
         EXPECT_FALSE(rig.users().context().writer.remove(
             anna, [&](bool deleted) { ended.push_back(deleted); }));
     run_for(1);
     EXPECT_EQ(ended, (std::vector{true, false}));
 }
 
-// Also after the next write.
-TEST(dectusers, a_handset_keeps_a_name_of_its_own) {
+// The name also survives the next write.
+TEST(dectusers, a_handset_keeps_its_own_name) {
     dect_users_rig rig;
     rig.put_user("Anna", "10", {"<gw name=\"DECT\" ipei=\"000010000001\" dsp=\"Kitchen\"/>"});
     rig.put_user("Ben", "20", {"<gw name=\"DECT\" ipei=\"000010000002\"/>"});
@@ -210,13 +210,13 @@ TEST(dectusers, shares_the_password_with_the_pbx) {
     EXPECT_EQ(rig.master.news(), "password");
 
     rig.users().context().secrets.set_password("other");
-    EXPECT_EQ(rig.users().admin_password(), "secret"); // it has to reach the directory
+    EXPECT_EQ(rig.users().admin_password(), "secret"); // it must reach the directory first
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "other");
     EXPECT_EQ(rig.users().admin_password(), "other");
     EXPECT_EQ(rig.vars.value("PBX0", "PWD").substr(0, 6), std::string("other") + '\0');
 
-    // It is the PBX's entry, with its filters and what else it may hold.
+    // The entry belongs to the PBX, and may also hold its filters and other values.
     std::vector<ldap_attribute> values;
     for (std::string& value : rig.entry("_ADMIN_").values("pbx"))
         values.push_back({"pbx", std::move(value)});
@@ -229,8 +229,8 @@ TEST(dectusers, shares_the_password_with_the_pbx) {
     EXPECT_TRUE(std::ranges::count(kept, "<filter name=\"local\"/>"));
 }
 
-// A box that gets the directory of another: the password opens it.
-TEST(dectusers, passwords_of_users_need_the_key) {
+// For a device that receives another device's directory: the password opens it.
+TEST(dectusers, user_passwords_need_the_key) {
     dect_users_rig rig;
     EXPECT_EQ(set_passwords(rig.pbx(), nullptr, {.password = "secret"}), nullptr);
     run_for(1);
@@ -263,7 +263,7 @@ TEST(dectusers, passwords_of_users_need_the_key) {
     EXPECT_EQ(rig.user("10").password, "1234");
     EXPECT_EQ(rig.master.news(), "password change(000010000001,0x400) password");
 
-    save({.dn = "Anna S.", .guid = lib_string("%H", rig.user("10").guid)}); // leaves it
+    save({.dn = "Anna S.", .guid = lib_string("%H", rig.user("10").guid)}); // keeps the password
     EXPECT_EQ(rig.user("10").password, "1234");
 }
 
@@ -301,7 +301,7 @@ TEST(dectusers, keeps_its_settings_in_the_directory) {
     EXPECT_EQ(rig.users().settings().sys_id, "78");
 }
 
-TEST(dectusers, tells_when_the_directory_is_out_of_touch) {
+TEST(dectusers, reports_when_the_directory_is_disconnected) {
     dect_users_rig rig;
     const auto hear = [&](const char* status) {
         rig.log().forget();
@@ -316,16 +316,16 @@ TEST(dectusers, tells_when_the_directory_is_out_of_touch) {
     EXPECT_EQ(hear("Completed"), "LOG_ALARM_CLEAR yes");
 }
 
-// ---- Handsets without user
+// ---- Handsets without a user
 
-// Anna has a place with a code, Ben one without, Carl a handset; Dora's number is the beginning of
-// Emil's.
+// Anna has a place with a code, Ben one without, and Carl a handset. Dora's number is the beginning
+// of Emil's.
 TEST(dectusers, logs_handsets_in_by_keypad) {
     using result = dectusers_if::login_result;
     const struct {
         const char* dialled;
         result expected;
-        const char* user; // who has the handset then
+        const char* user; // the user who has the handset afterwards
     } cases[] = {
         {"", result::wait, nullptr},
         {"10", result::not_a_login, nullptr},
@@ -385,8 +385,8 @@ TEST(dectusers, logs_handsets_in_by_keypad) {
     }
 }
 
-// Two changes at once: the directory first reports the older one.
-TEST(dectusers, a_handset_that_logs_out_stays_out) {
+// Two changes in quick succession: the directory first reports the older one.
+TEST(dectusers, a_handset_that_logs_out_stays_logged_out) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
     rig.master.news();
@@ -404,7 +404,7 @@ TEST(dectusers, a_handset_that_logs_out_stays_out) {
     EXPECT_FALSE(rig.users().handsets().find(ipei));
 }
 
-TEST(dectusers, a_hot_desking_user_ends_with_his_login) {
+TEST(dectusers, a_hot_desking_user_is_deleted_at_logout) {
     dect_users_rig rig;
     rig.subscribe(ipei);
     const party_number identity(0x80, ipei);
@@ -420,7 +420,7 @@ TEST(dectusers, a_hot_desking_user_ends_with_his_login) {
     EXPECT_NE(rig.vars.value("GW-DECT/PP", ipei), "(none)");
 }
 
-// The directory that they come from doesn't know their handsets.
+// The directory that these users come from doesn't know their handsets.
 TEST(dectusers, users_of_another_directory_keep_their_handsets) {
     dect_users_rig rig;
     rig.vars.create_text("LDAPREP0", "LOCAL-ATTRS", -1, "<attrs><attr name=\"ipei\"/></attrs>");
@@ -438,7 +438,7 @@ TEST(dectusers, users_of_another_directory_keep_their_handsets) {
     EXPECT_FALSE(rig.users().handsets().unassign_handset(ipei));
 }
 
-TEST(dectusers, keeps_handsets_without_user_over_a_restart) {
+TEST(dectusers, keeps_handsets_without_a_user_after_a_restart) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"0102\"");
     rig.subscribe("000010000002");
@@ -458,7 +458,7 @@ TEST(dectusers, keeps_handsets_without_user_over_a_restart) {
     EXPECT_EQ(rig.vars.value("GW-DECT/TS", ipei), "(none)");
 }
 
-TEST(dectusers, takes_no_handset_without_a_sound_ipei) {
+TEST(dectusers, refuses_handsets_with_an_invalid_ipei) {
     dect_users_rig rig;
     for (const char* wrong : {"", "00001000000", "00001000000/", "00001000000100001000000"})
         for (int i = 0; i < 2; ++i)
@@ -495,12 +495,12 @@ protected:
     dect_users_rig rig;
 };
 
-TEST_F(dectusers_radios, have_the_same_handsets_in_the_end) {
+TEST_F(dectusers_radios, end_up_with_the_same_handsets) {
     for (int i = 0; i < handsets; ++i)
         put(i, "old");
     for (const context_t radio : {1, 2, 3})
         add_radio(radio);
-    for (int i = 0; i < handsets; ++i) { // while the lists are on their way
+    for (int i = 0; i < handsets; ++i) { // while the lists are being sent
         if (i % 3 == 0)
             put(i, "new");
         if (i % 5 == 0)
@@ -525,8 +525,8 @@ TEST_F(dectusers_radios, have_the_same_handsets_in_the_end) {
     }
 }
 
-// Twenty messages at a time, each to all radios before the next.
-TEST_F(dectusers_radios, hear_of_changes_at_a_bounded_rate) {
+// Sends twenty messages at a time, each to all radios before the next.
+TEST_F(dectusers_radios, receive_changes_at_a_limited_rate) {
     put(0, "old");
     for (context_t radio = 1; radio <= 9; ++radio)
         add_radio(radio);
@@ -542,13 +542,13 @@ TEST_F(dectusers_radios, hear_of_changes_at_a_bounded_rate) {
         put(i, "new");
     EXPECT_EQ(heard(), "000000000");
     run_for(5);
-    EXPECT_EQ(heard(), "332222222"); // the last two of the 27 follow
+    EXPECT_EQ(heard(), "332222222"); // 20 of the 27 messages
     run_for(5);
     EXPECT_EQ(heard(), "001111111");
 }
 
-// So in a system whose radios ask for the handsets that they serve.
-TEST(dectusers, tells_only_the_radios_that_serve_a_handset) {
+// This applies to systems whose radios ask for the handsets that they serve.
+TEST(dectusers, notifies_only_the_radios_that_serve_a_handset) {
     dect_users_rig rig("1");
     for (const context_t radio : {1, 2, 3}) {
         rig.master.radios[radio];
@@ -580,7 +580,7 @@ TEST(dectusers, tells_only_the_radios_that_serve_a_handset) {
               "<master cmd=\"reject\"><ep ipei=\"000010000001\"/></master>");
 }
 
-// ---- Subscriptions with codes of the handsets' own
+// ---- Subscriptions with a handset's own code
 
 TEST(dectusers, opens_the_system_for_a_handset) {
     dect_users_rig rig;
@@ -594,7 +594,7 @@ TEST(dectusers, opens_the_system_for_a_handset) {
         return std::string(config.substr(config.find("ac-mode")).substr(9, 4));
     };
     rig.users().context().system.tell_changes();
-    rig.subscribe("000010000002"); // nobody has asked for it
+    rig.subscribe("000010000002"); // no subscription was requested
     EXPECT_FALSE(rig.users().handsets().find("000010000002"));
     rig.subscribe(ipei);
     EXPECT_TRUE(rig.user("10").handset->subscription.empty());
@@ -606,7 +606,7 @@ TEST(dectusers, opens_the_system_for_a_handset) {
     rig.subscribe(ipei);
     EXPECT_EQ(rig.master.news(), "subscribe(000010000001,1) change(000010000001,0x1)");
     EXPECT_TRUE(rig.users().handsets().find(ipei)->is_subscription_confirmed());
-    EXPECT_EQ(mode(), "NO\" "); // it is closed again
+    EXPECT_EQ(mode(), "NO\" "); // the system is closed again
     rig.users().radio_message(
         users_subscription{.ipei = ipei,
                            .subscription = rig.users().handsets().find(ipei)->subscription,
@@ -624,7 +624,7 @@ TEST(dectusers, opens_the_system_for_a_handset) {
     EXPECT_TRUE(mem_client_count_is("dectusers_subscription_request", 0));
 }
 
-TEST(dectusers, a_radio_may_tell_of_a_handset_before_its_user_lets_it_go) {
+TEST(dectusers, a_radio_may_report_a_handset_before_its_user_releases_it) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
     const handset_entry told{.ipei = ipei, .subscription = octets("\2", 1), .time_stamp = 1000};
@@ -640,7 +640,7 @@ TEST(dectusers, a_radio_may_tell_of_a_handset_before_its_user_lets_it_go) {
     EXPECT_TRUE(mem_client_count_is("dectusers_delayed_anon_creator", 0));
 }
 
-// Who has sent an event last.
+// Records the sender of the last event.
 struct sender_watcher final : event_watcher {
     serial* sender = nullptr;
     void event_sent(serial& receiver, serial& from, event& e) override {
@@ -650,8 +650,8 @@ struct sender_watcher final : event_watcher {
     void serial_destroyed(serial&) override {}
 };
 
-// What the directory has never heard of doesn't count when it comes back.
-TEST(dectusers, gives_a_handset_back_that_was_released_without_directory) {
+// A release that never reached the directory doesn't count when the directory returns.
+TEST(dectusers, returns_a_handset_released_while_the_directory_was_away) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
     serial& users = rig.users().context().self;

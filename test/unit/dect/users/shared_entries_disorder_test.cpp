@@ -7,8 +7,8 @@
 namespace tarv_os {
 namespace {
 
-// Keeps what a directory answers to a module until the test lets it go on. Each connection's
-// answers stay in order.
+// Holds back a directory's answers to a module until the test releases them. The answers on each
+// connection stay in order.
 class late_answers final : event_watcher {
 public:
     explicit late_answers(serial& to) : to_(to) { to_.watcher = this; }
@@ -49,7 +49,7 @@ private:
     std::list<std::pair<serial*, std::deque<event>>> waiting_;
 };
 
-// The PBX and the DECT user database change the same entries at any time, and hear of it late.
+// The PBX and the DECT user database change the same entries at random, and are notified late.
 class shared_entries_disorder : public chance {
 public:
     explicit shared_entries_disorder(unsigned seed) : chance(seed) {
@@ -89,8 +89,8 @@ public:
 private:
     static constexpr const char* names[] = {"Anna", "Ben", "Carla", "Dan"};
     struct wanted_values {
-        std::pair<unsigned, std::string> text; // of the PBX: the number of the change that set it
-        std::pair<unsigned, std::string> auth; // of the DECT user database
+        std::pair<unsigned, std::string> text; // from the PBX: the number of the change that set it
+        std::pair<unsigned, std::string> auth; // from the DECT user database
     };
     struct requester final : object_update_pending {
         std::function<void(bool)> then;
@@ -222,7 +222,7 @@ private:
 
 } // namespace
 
-TEST(shared_directory, agree_after_any_disorder) {
+TEST(shared_directory, both_agree_after_random_changes) {
     play_disorder<shared_entries_disorder>(300, 60, {});
 }
 

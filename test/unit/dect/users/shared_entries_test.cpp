@@ -1,5 +1,5 @@
-// The PBX and the DECT user database change the same entries of one directory, each from what it
-// has read of them.
+// The PBX and the DECT user database change the same entries of one directory. Each starts from the
+// version that it has read.
 #include "test/unit/rig/dect/dect_users_rig.h"
 #include "test/unit/rig/dect/users_admin_client.h"
 
@@ -16,7 +16,7 @@ namespace {
 
 class shared_entries : public testing::TestWithParam<bool>, public dect_users_rig {
 protected:
-    // Both before the directory has seen any of them, in the one order and in the other.
+    // Makes both changes before the directory has received either, in one order or the other.
     template <class A, class B>
     void cross(A of_pbx, B of_dect) {
         if (GetParam())
@@ -46,7 +46,7 @@ INSTANTIATE_TEST_SUITE_P(either, shared_entries, testing::Bool(), [](const auto&
 
 } // namespace
 
-TEST_P(shared_entries, keep_the_changes_of_both) {
+TEST_P(shared_entries, keep_the_changes_of_both_modules) {
     put_user("Anna", "10",
              {"<user cfnr=\"20\"/>", "<grp name=\"sales\"/>", "<grp name=\"night\"/>",
               "<gw name=\"DECT\" ipei=\"000010000001\" subs=\"01\"/>"});
@@ -54,7 +54,7 @@ TEST_P(shared_entries, keep_the_changes_of_both) {
     cross(
         [&] {
             modify({.object = anna, .text = "desk", .groups = {{{.name = "sales"}}}});
-            modify({.object = anna, .h323 = "anna.smith"}); // made from the one under way
+            modify({.object = anna, .h323 = "anna.smith"}); // based on the pending change
         },
         [&] {
             save({.dn = "Anna Smith", .h323 = "Anna", .admin = "cf-grp"}, "10"); // a whole form
@@ -74,7 +74,8 @@ TEST_P(shared_entries, keep_the_changes_of_both) {
     EXPECT_EQ(ended, "+");
 }
 
-// Made from the record before, written when another has changed the same list and settings.
+// A change based on an old record, written after another module has changed the same list and
+// settings.
 TEST_P(shared_entries, keep_single_settings_and_one_version_of_each_part) {
     put_user("Anna", "10", {"<user/>"});
     const user_record before = at_pbx("Anna").record();
@@ -96,7 +97,7 @@ TEST_P(shared_entries, keep_single_settings_and_one_version_of_each_part) {
     EXPECT_FALSE(str::contains(all, "older")) << all;
 }
 
-TEST_P(shared_entries, are_changed_under_the_name_that_another_gives_them) {
+TEST_P(shared_entries, are_changed_even_if_renamed_at_the_same_time) {
     put_dect_user("Anna", "10", "ipei=\"000010000001\" subs=\"01\"");
     put_dect_user("Ben", "20", "");
     const guid anna = at_pbx("Anna").record().guid, ben = at_pbx("Ben").record().guid;
@@ -137,7 +138,7 @@ TEST_P(shared_entries, stay_deleted) {
     }
 }
 
-TEST_P(shared_entries, are_deleted_under_the_name_that_another_gives_them) {
+TEST_P(shared_entries, are_deleted_even_if_renamed_at_the_same_time) {
     put_dect_user("Anna", "10", "");
     const guid anna = at_pbx("Anna").record().guid;
     cross([&] { object_delete(pbx(), nullptr, anna); },
@@ -146,14 +147,14 @@ TEST_P(shared_entries, are_deleted_under_the_name_that_another_gives_them) {
     EXPECT_FALSE(pbx().users().find_user_by_cn("Anna Smith"));
 }
 
-TEST_P(shared_entries, belong_to_who_makes_them_first) {
+TEST_P(shared_entries, belong_to_the_module_that_creates_them_first) {
     cross([&] { modify({.cn = "Anna", .text = "of the PBX"}); },
           [&] { save({.cn = "Anna", .handsets = {{"<gw name=\"DECT\"/>"}}}); });
     EXPECT_EQ(ended, GetParam() ? "-" : "+");
     EXPECT_EQ(entry("Anna").values("pbx").size(), 1u);
 }
 
-// Filters and password of the PBX, and the settings of the DECT system in an object of the PBX.
+// The filters and password of the PBX, and the settings of the DECT system in an object of the PBX.
 TEST_P(shared_entries, of_the_systems_are_kept_whole_too) {
     set_passwords(pbx(), nullptr, {.password = "first"});
     run_for(1);
@@ -175,7 +176,6 @@ TEST_P(shared_entries, of_the_systems_are_kept_whole_too) {
         values, [](const std::string& value) { return str::contains(value, "sys-id=\"17\""); }));
 }
 
-// What is on its way to one user is no other's any more.
 TEST(pbx_changes_under_way, keep_numbers_and_names_unique) {
     pbx_rig rig;
     rig.put_user("anna", "10");
@@ -194,8 +194,7 @@ TEST(pbx_changes_under_way, keep_numbers_and_names_unique) {
         {{.cn = "eve", .devices = {{{.hw = "smith"}}}}, "Device conflicts with Name"},
         {{.cn = "eve", .hw_id = "desk"}, "Duplicate Device"},
         {{.cn = "eve", .email = "A@example.com"}, "Duplicate email"},
-        {{.cn = "lab", .e164 = "30", .node = "lab"},
-         nullptr}, // another node has numbers of its own
+        {{.cn = "lab", .e164 = "30", .node = "lab"}, nullptr}, // another node has its own numbers
         {wanted, nullptr},
     };
     for (const auto& [update, error] : cases)
@@ -219,7 +218,8 @@ TEST(dectusers_changes_under_way, keep_numbers_and_names_unique) {
     EXPECT_EQ(save({.cn = "Anna"}), nullptr);
 }
 
-// A subscription counts when it has been read again, so the changes behind it know the old one.
+// A subscription only counts after it has been read again, so changes made before that know the old
+// one.
 TEST(dectusers_changes_under_way, keep_each_others_part_of_a_handset) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\" ac=\"12\"");

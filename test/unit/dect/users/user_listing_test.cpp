@@ -29,7 +29,7 @@ TEST(dectuser_listing, shows_a_user) {
     EXPECT_EQ(xml("gw/none"), start + ">" + gw);
 }
 
-TEST(dectuser_listing, exports_those_whom_the_reader_may_see) {
+TEST(dectuser_listing, exports_the_users_that_the_reader_may_see) {
     dect_users_rig rig;
     rig.put_dect_user("anna", "10", "ipei=\"000010000001\" dsp=\"A\"");
     rig.put_user("Anton", "101", {"<user admin=\"full\"/>", "<gw name=\"DECT\"/>"});

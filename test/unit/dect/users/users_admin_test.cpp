@@ -11,7 +11,7 @@ namespace tarv_os {
 
 constexpr char annas_handset[] = "000010000001";
 
-// Behind the words that all answers to a form begin with.
+// The part that follows the common beginning of all answers to a form.
 static std::string error_in(const std::string& page) {
     const xml_body_reader document(page);
     const xml_body_element show = document.root("show");
@@ -61,7 +61,7 @@ TEST(dect_pages, refuses_a_wrong_user_form) {
         {anna + "/gw.cki 00011", "CKI too long"},
         {anna + "/gw.cki 0002", "Duplicate CKI"},
         {anna + "/gw.ipei 000010000001 /gw.end", "AC missing"},
-        {anna + "/gw.ac x /gw.ipei 1", "Invalid character in AC"}, // the first one stands
+        {anna + "/gw.ac x /gw.ipei 1", "Invalid character in AC"}, // reports the first error
     };
     for (const auto& [fields, error] : cases)
         EXPECT_EQ(error_in(client.command("submit-user " + fields)), error) << fields;
@@ -81,7 +81,7 @@ TEST(dect_pages, saves_and_deletes_a_user) {
     EXPECT_EQ(rig.user("10").password, "secret");
     EXPECT_EQ(rig.entry("Anna Smith").values("pbx").back(), "<gw name=\"DECT\" ac=\"1234\"/>");
 
-    // The form stays open. What it echoes can't become markup, and the password stays.
+    // The form stays open. Its echoed values can't become markup, and the password is unchanged.
     const std::string anna = "/guid " + guid_of(rig, "10");
     const std::string page = client.command("submit-user /cmd submit-user /save Apply " + anna +
                                             " /dn %3Cb%3E%22 /pwd ******** /critical on /e164");
@@ -93,7 +93,7 @@ TEST(dect_pages, saves_and_deletes_a_user) {
     EXPECT_EQ(saved->password, "secret");
     EXPECT_TRUE(saved->critical);
 
-    // A second change waits until the first one has ended.
+    // A second change waits for the end of the first.
     const std::string both =
         client.commands("submit-user /save OK /dn A " + anna, "submit-user /save Delete " + anna);
     EXPECT_TRUE(str::contains(both, "error=\"LDAP operation pending\"")) << both;
@@ -104,7 +104,7 @@ TEST(dect_pages, saves_and_deletes_a_user) {
 
 // ---- Rights
 
-TEST(dect_pages, let_administrators_do_what_their_rights_say) {
+TEST(dect_pages, limit_administrators_to_their_rights) {
     dect_users_rig rig;
     set_passwords(rig.pbx(), nullptr, {.password = "master"});
     run_for(1);
@@ -114,7 +114,7 @@ TEST(dect_pages, let_administrators_do_what_their_rights_say) {
     const std::string chief = "submit-user /save OK /guid " + guid_of(rig, "20");
     const struct {
         std::string command;
-        dect_rights lowest; // who still may
+        dect_rights lowest; // the lowest sufficient rights
     } cases[] = {
         {anna + " /dn A", dect_rights::non_critical},
         {chief + " /dn B", dect_rights::all_objects},
@@ -140,7 +140,7 @@ TEST(dect_pages, let_administrators_do_what_their_rights_say) {
         for (const auto& [command, lowest] : cases) {
             const std::string answer = client.command(command);
             if (rights == dect_rights::cf_grp && command.starts_with("form"))
-                continue; // he only sees the settings
+                continue; // these administrators only see the settings
             EXPECT_EQ(str::contains(answer, "\"Insufficient rights\""), rights > lowest)
                 << name << ": " << command << answer;
         }
@@ -161,7 +161,7 @@ TEST(dect_pages, share_their_password_with_the_pbx) {
         values.push_back({"pbx", std::move(value)});
     rig.put_entry("_ADMIN_", values);
 
-    // With it comes the key for the users' passwords, so that Anna gets in.
+    // The key for the users' passwords comes with it, so Anna can log in.
     users_admin_client device(rig.users());
     EXPECT_TRUE(str::contains(device.command("xml-info"), "pwd=\"********\""));
     device.command("submit-user /save OK /pwd hers /pwd1 hers /guid " + guid_of(rig, "10"));
@@ -172,7 +172,7 @@ TEST(dect_pages, share_their_password_with_the_pbx) {
     EXPECT_TRUE(str::contains(wrong, "error=\"Password mismatch\"")) << wrong;
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "of the pbx");
-    EXPECT_EQ(rig.users().settings().ac, "4711"); // what else the form has is saved
+    EXPECT_EQ(rig.users().settings().ac, "4711"); // the other fields of the form are saved
     EXPECT_FALSE(str::contains(anna.command("form /ac 4712 /pwd new /pwd2 new"), "error="));
     run_for(1);
     EXPECT_EQ(rig.pbx().secrets().password(), "new");
@@ -230,7 +230,7 @@ TEST(dect_pages, list_users_and_handsets) {
     begins("submit-unknown /save OK /ipei 000010000009",
            "<show error=\"Duplicate IPEI\" ipei=\"000010000009\"/>");
     EXPECT_TRUE(str::contains(client.command("unknown"),
-                              "<ep ipei=\"000010000009\"")); // Anna's isn't there
+                              "<ep ipei=\"000010000009\"")); // Anna's handset isn't listed
     client.command("unknown /del 000010000001");
     EXPECT_TRUE(rig.users().handsets().find(annas_handset));
     EXPECT_FALSE(str::contains(client.command("unknown /del 000010000009"), "<ep"));
@@ -248,7 +248,7 @@ TEST(dect_pages, let_a_handset_subscribe) {
     client.command("form /ac-mode USER");
     run_for(1);
     rig.master.news();
-    // A second click starts anew.
+    // A second click starts again.
     for (int i = 0; i < 2; ++i) {
         EXPECT_TRUE(str::contains(client.command("show /subscribe 000010000001"),
                                   "subscribe-link=\"true\""));
@@ -257,7 +257,7 @@ TEST(dect_pages, let_a_handset_subscribe) {
     }
 }
 
-TEST(dect_pages, show_what_the_master_has) {
+TEST(dect_pages, show_data_of_the_master) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\"");
     users_admin_client client(rig.users());
@@ -284,7 +284,7 @@ TEST(dect_pages, show_what_the_master_has) {
 
 // ---- Files
 
-TEST(dect_pages, import_what_they_have_exported) {
+TEST(dect_pages, import_their_own_exports) {
     dect_users_rig rig;
     const std::string users = "Anna;anna;10;A. Smith;auth;Hall;000010000001;;\r\n"
                               "Ben;;20;;;;;;\r\n"
@@ -306,7 +306,7 @@ TEST(dect_pages, import_what_they_have_exported) {
     EXPECT_EQ(client.command("export-unknown"), handsets);
 }
 
-TEST(dect_pages, tell_which_lines_of_a_file_are_wrong) {
+TEST(dect_pages, report_the_wrong_lines_of_a_file) {
     dect_users_rig rig;
     rig.put_dect_user("Anna", "10", "ipei=\"000010000001\"");
     users_admin_client client(rig.users());
@@ -323,7 +323,7 @@ TEST(dect_pages, tell_which_lines_of_a_file_are_wrong) {
     };
     EXPECT_EQ(errors_of(2, "Ben;;20\n\nanna;;30"), one(3, "Long name already exists."));
     EXPECT_EQ(errors_of(2, "Carl;;10\n"), one(1, "User number already exists."));
-    EXPECT_EQ(errors_of(2, "BEN;;40"), one(1, "Long name already exists.")); // waits already
+    EXPECT_EQ(errors_of(2, "BEN;;40"), one(1, "Long name already exists.")); // already waiting
     EXPECT_EQ(errors_of(2, "Carl;;40;;;;000010000001"), one(1, "IPEI already exists."));
     EXPECT_EQ(errors_of(2, "Carl"), one(1, "Number is missed."));
     EXPECT_EQ(errors_of(4, "000010000001"), one(1, "IPEI already exists."));
@@ -331,7 +331,7 @@ TEST(dect_pages, tell_which_lines_of_a_file_are_wrong) {
     EXPECT_EQ(errors_of(4, std::string(2500, '\n')),
               one(2001, "Too many rows. Further rows skipped."));
 
-    // An entry without IPEI can't be added.
+    // An entry without an IPEI can't be added.
     EXPECT_EQ(errors_of(4, ";\n"), "");
     EXPECT_EQ(client.command("do-import-unknown"),
               "<import error=\"Duplicate IPEI\" error-counter=\"1\" status=\"ok\" counter=\"0\"/>");

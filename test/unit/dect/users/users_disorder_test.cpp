@@ -4,7 +4,7 @@
 namespace tarv_os {
 namespace {
 
-// Administrators, handsets and radios do anything at any time.
+// Administrators, handsets and radios act at random.
 class users_disorder : public chance {
 public:
     explicit users_disorder(unsigned seed) : chance(seed) {}
@@ -22,7 +22,7 @@ public:
             run_for(1);
     }
 
-    // What the directory says of a handset is what the database and all radios know of it.
+    // The database and all radios must know each handset as the directory describes it.
     void wind_up() {
         run_for(10000);
         for (auto* each = rig_->users().handsets().next(""); each;
@@ -48,7 +48,7 @@ private:
     void write_user() {
         const size_t user = below(6);
         const std::string handset = one_in(3) ? "" : lib_string("ipei=\"%s\" subs=\"01\"", ipei());
-        // No two entries name the same handset: who comes first would have it.
+        // No two entries may name the same handset, or the first one would get it.
         for (size_t other = 0; other < 6 && !handset.empty(); ++other)
             if (str::contains(gw_of(lib_string("User %u", other)), handset.substr(0, 19)))
                 return;
@@ -109,7 +109,7 @@ private:
 
 } // namespace
 
-TEST(dectusers, agree_with_the_directory_after_any_disorder) {
+TEST(dectusers, agree_with_the_directory_after_random_changes) {
     play_disorder<users_disorder>(300, 60,
                                   {"dectuser", "dectendpoint", "dectradio_agent", "dectusers"});
 }

@@ -1,4 +1,4 @@
-// An independent fax terminal (spandsp) and an independent coder of lines (libtiff).
+// An independent fax terminal (spandsp) and an independent line coder (libtiff).
 #pragma once
 
 #include <cstdint>
@@ -8,21 +8,21 @@
 
 namespace far {
 
-using row = std::string; // a character a pixel: ' ' or '#'
+using row = std::string; // one character per pixel: ' ' or '#'
 using page = std::vector<row>;
 
-// Lines as SFF has them: the first bit lowest, no EOL.
+// Lines in SFF format: first bit lowest, no EOL.
 std::vector<std::string> encode_lines(const page& rows);
 page decode_lines(const std::vector<std::string>& lines, size_t width);
 
-// Speaks bare IFP packets of T.38 version 0, in fine resolution.
+// Sends and receives bare IFP packets of T.38 version 0, in fine resolution.
 class fax {
 public:
     struct settings {
         bool ecm = false;
         bool data_in_end_marks = false;
     };
-    fax(const std::vector<page>& to_send, settings how); // without pages it is called and receives
+    fax(const std::vector<page>& to_send, settings how); // without pages it is called, and receives
     fax(const fax&) = delete;
     ~fax();
 
@@ -31,7 +31,7 @@ public:
     std::deque<std::string> sent;
 
     bool ended() const { return result_ >= 0; }
-    std::string outcome() const; // "OK", or what went wrong
+    std::string outcome() const; // "OK", or the error
     std::string peer_identity() const;
     int bit_rate() const;
     std::vector<page> received() const;

@@ -1,4 +1,4 @@
-// A call that has a fax channel of the system at one end, and an independent terminal at the other.
+// A call with a fax channel of the system at one end and an independent terminal at the other.
 #pragma once
 
 #include "test/unit/hex.h"
@@ -13,7 +13,7 @@ namespace tarv_os {
 inline const ip_addr fax_device_addr = ip_addr::v4(192, 0, 2, 1),
                      far_fax_addr = ip_addr::v4(192, 0, 2, 2);
 
-// A call that lends its RTP channel to a fax channel, and the call logic of both.
+// A call that lends its RTP channel to a fax channel, and plays the call layer of both.
 class fax_call final : public serial, public medialib {
 public:
     explicit fax_call(int channel_type = 16)
@@ -33,7 +33,7 @@ public:
     }
 
     void connect(uint16_t coder, uint16_t packet_ms = 20) {
-        serial::bind(*channel.get(), 0); // who hears the offer
+        serial::bind(*channel.get(), 0); // receives the offer
         media_initialize({.flags = channels::no_ice, .addr = fax_device_addr, .t38 = true});
         serial_queue_run();
         bearer().media_config({channel_coder_to_media_coder(coder), far_fax_addr, 5000});
@@ -50,7 +50,7 @@ public:
     }
     void hang_up() { tell(channel_event_disconnect{}); }
 
-    // For a tick. What is on the way may be changed; a packet that is emptied gets lost.
+    // Runs for one tick. `tamper` may change each packet on its way; emptying a packet loses it.
     using tampering = std::function<void(std::string& ifp)>;
     void exchange(far::fax& peer, const tampering& tamper) {
         run_for(1);
@@ -72,7 +72,7 @@ public:
                                  bytes(number + length) + ifp + bytes("0000"));
         }
     }
-    void talk_to(far::fax& peer, const tampering& tamper) { // until both have ended
+    void talk_to(far::fax& peer, const tampering& tamper) { // until both sides have ended
         for (int tick = 0; tick < 200 * 50 && !(peer.ended() && str::contains(told, "DISC"));
              ++tick)
             exchange(peer, tamper);
@@ -88,7 +88,7 @@ public:
     const std::unique_ptr<module_entity> module =
         start_module<module_entity>("webfax", "WEBFAX", "0 FILES 1");
     serial_ref channel;
-    std::string told; // a line a message, and the names of other events
+    std::string told; // one line per message, and the names of other events
 
 private:
     void initialized(const media_transport& own) override { t38_port_ = own.t38_port; }

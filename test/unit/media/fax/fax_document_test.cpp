@@ -13,7 +13,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Gives its data octet by octet, and keeps the reader waiting in between.
+// Supplies its data octet by octet, and makes the reader wait in between.
 struct document_in_memory final : fax_document {
     piece read_document() override {
         if ((waits = !waits))
@@ -32,7 +32,7 @@ struct document_in_memory final : fax_document {
 
 const fax_identities both_identities{"+49 1", "42"};
 
-// What a receiver makes of all that a sender makes of it; else the sender's error.
+// Passes a document through a sender and a receiver. Returns the copy, or else the sender's error.
 std::string copy_of(const std::string& file, std::vector<far::page>& pages,
                     const char* header = "") {
     document_in_memory from, to;
@@ -66,7 +66,7 @@ std::string line_of(std::initializer_list<uint32_t> runs) {
 
 } // namespace
 
-TEST(fax_document, every_run_has_the_code_that_libtiff_knows) {
+TEST(fax_document, every_run_length_has_the_code_used_by_libtiff) {
     far::page rows;
     for (size_t white = 0; white < 2432; ++white)
         rows.push_back(std::string(white, ' ') + std::string(2432 - white, '#'));
@@ -86,7 +86,7 @@ TEST(fax_document, every_run_has_the_code_that_libtiff_knows) {
     }
 }
 
-TEST(fax_document, is_read_as_its_data_come) {
+TEST(fax_document, is_read_as_its_data_arrive) {
     const stack_kernel kernel;
     const far::page dense = test_page(2, 3), top = test_page(40);
     const far::row white(1728, ' ');
@@ -106,7 +106,7 @@ TEST(fax_document, is_read_as_its_data_come) {
     EXPECT_EQ(pages[0][32], top[32]);
 }
 
-TEST(fax_document, says_what_is_wrong_with_it) {
+TEST(fax_document, reports_its_errors) {
     const stack_kernel kernel;
     const std::string whole = sff_start + sff_page_of(test_page(2)) + sff_end;
     const auto with = [&](size_t at, char octet) {
@@ -130,10 +130,10 @@ TEST(fax_document, says_what_is_wrong_with_it) {
         copy_of(with(chance() % whole.size(), static_cast<char>(chance())), pages);
 }
 
-TEST(fax_document, hides_bad_lines_and_judges_the_page_by_them) {
+TEST(fax_document, replaces_bad_lines_and_rates_the_page_by_them) {
     const stack_kernel kernel;
     const std::string good = line_of({1700, 28}), rtc = bytes("001001 001001 001001");
-    t4_code wrapping; // 65536 pixels more than a good one
+    t4_code wrapping; // 65536 pixels more than in a good line
     for (int i = 0; i < 32; ++i)
         wrapping.put_run(2048);
     wrapping.put_run(1728);
@@ -158,9 +158,9 @@ TEST(fax_document, hides_bad_lines_and_judges_the_page_by_them) {
                 EXPECT_FALSE(receiver.receive_data(packet(i < 100 ? good : one.odd)));
             EXPECT_TRUE(receiver.receive_data(packet(rtc)));
             EXPECT_EQ(receiver.page_complete(), one.is_good);
-            EXPECT_EQ(receiver.page_complete(), one.is_good); // the sender has missed the answer
+            EXPECT_EQ(receiver.page_complete(), one.is_good); // the sender missed the answer
             receiver.expect_page(fax_resolution::fine);
-            EXPECT_FALSE(receiver.page_complete()); // nothing has come of it
+            EXPECT_FALSE(receiver.page_complete()); // no data has arrived for it
         }
         EXPECT_EQ(hex(file.data.substr(0, 56)),
                   hex(bytes("53666666 01 00 0000 0000 2600 00000000 00000000") +

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// No two rows are alike. The shorter its runs, the longer its code.
+// All rows differ. The shorter their runs, the longer their code.
 inline far::page test_page(size_t height, size_t longest_run = 400) {
     far::page rows(height);
     uint32_t chance = static_cast<uint32_t>(height);
@@ -35,7 +35,7 @@ inline std::string sff_page_of(const far::page& rows, int resolution = 1) {
     return made;
 }
 
-// None unless it is a whole document.
+// Returns no pages unless the document is complete.
 inline std::vector<far::page> pages_of_sff(const std::string& file) {
     std::vector<std::vector<std::string>> pages;
     little_endian_reader in(file);

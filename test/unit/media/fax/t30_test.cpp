@@ -1,4 +1,4 @@
-// The paths of the procedure that a sound terminal on a sound line never takes.
+// Tests the error paths of the procedure, which two working terminals on a good line never take.
 #include "common/media/t30/t30.h"
 #include "test/unit/media/fax/fax_pages.h"
 #include "test/unit/rig/stack_rig.h"
@@ -9,7 +9,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The test is the far terminal, frame by frame.
+// The test plays the far terminal, frame by frame.
 class t30_dialogue final : t30_user, fax_document {
 public:
     explicit t30_dialogue(bool receives) : receives_(receives) {
@@ -17,7 +17,7 @@ public:
                            t30::role{receives, receives, true}, false);
     }
 
-    // The frames that it sends before it next falls silent.
+    // The frames that the procedure sends before it falls silent again.
     std::string answer() {
         for (int tick = 0; tick < 1000 && (said_.empty() || !silent_ || quiet_ticks_ < 10); ++tick)
             run_for(1), ++quiet_ticks_;
@@ -53,7 +53,7 @@ public:
 
     static constexpr fax_indicator training = fax_indicator::v17_14400_short_training;
     fax_report report;
-    std::string speeds; // of its trainings
+    std::string speeds; // the speed of each training
 
 private:
     void fax_send(fax_message message) override {
@@ -91,7 +91,7 @@ private:
 
 } // namespace
 
-TEST(t30, confirms_a_page_again_but_none_that_it_has_missed) {
+TEST(t30, confirms_a_page_again_but_never_a_missed_page) {
     using enum t30_input;
     const std::string page = bytes("0001 4d9a80 0001 4d9a80 001001 001001 001001");
     t30_dialogue fax(true);
@@ -100,11 +100,11 @@ TEST(t30, confirms_a_page_again_but_none_that_it_has_missed) {
     EXPECT_EQ(fax.say(mps, "", fax_field::hdlc_fcs_bad), "CRP");
     EXPECT_EQ(fax.say(mps), "MCF");
     EXPECT_EQ(fax.say(mps), "MCF");
-    fax.send_data(page, fax_indicator::no_signal); // its training is lost
+    fax.send_data(page, fax_indicator::no_signal); // the training is lost
     EXPECT_EQ(fax.say(mps), "RTN");
     fax.send_data(page);
     EXPECT_EQ(fax.say(mps), "MCF");
-    EXPECT_EQ(fax.say(eop), "RTN"); // all of it is lost
+    EXPECT_EQ(fax.say(eop), "RTN"); // the whole page is lost
 
     fax.send_data(page);
     EXPECT_EQ(fax.say(eom), "MCF");
@@ -114,11 +114,11 @@ TEST(t30, confirms_a_page_again_but_none_that_it_has_missed) {
     EXPECT_EQ(fax.report.pages, 3u);
 }
 
-TEST(t30, counts_the_ends_of_each_transmission_of_a_block_anew) {
+TEST(t30, counts_the_end_frames_of_each_transmission_separately) {
     using enum t30_input;
     t30_dialogue fax(true);
     EXPECT_EQ(fax.agree_on("00461f20"), "CFR");
-    for (const int ends : {2, 3}) { // and its only frame is lost both times
+    for (const int ends : {2, 3}) { // the only data frame is lost both times
         fax.signal(fax.training);
         for (int i = 0; i < ends; ++i)
             fax.send_frame(rcp);
@@ -127,7 +127,7 @@ TEST(t30, counts_the_ends_of_each_transmission_of_a_block_anew) {
     }
 }
 
-TEST(t30, asks_a_busy_receiver_for_a_minute) {
+TEST(t30, polls_a_busy_receiver_for_a_minute) {
     using enum t30_input;
     for (const int busy : {2, 100}) {
         t30_dialogue fax(false);
@@ -147,7 +147,7 @@ TEST(t30, asks_a_busy_receiver_for_a_minute) {
     }
 }
 
-TEST(t30, repeats_a_rejected_page_ever_slower_and_gives_up) {
+TEST(t30, repeats_a_rejected_page_at_lower_speeds_and_gives_up) {
     using enum t30_input;
     t30_dialogue fax(false);
     EXPECT_EQ(fax.say(dis, "00765e"), "DCS");
@@ -158,7 +158,7 @@ TEST(t30, repeats_a_rejected_page_ever_slower_and_gives_up) {
     EXPECT_EQ(fax.report.description, "bad quality by remote");
 }
 
-TEST(t30, tells_an_early_farewell_from_one_after_the_document) {
+TEST(t30, distinguishes_an_early_disconnect_from_one_after_the_document) {
     using enum t30_input;
     const std::string page = bytes("0001 4d9a80 0001 4d9a80 001001 001001 001001");
     const struct {
@@ -168,7 +168,7 @@ TEST(t30, tells_an_early_farewell_from_one_after_the_document) {
         const char* description;
     } cases[] = {{mps, true, fax_status::aborted, "early disconnect by remote"},
                  {eop, false, fax_status::completed, ""},
-                 {eom, true, fax_status::completed, ""}}; // there is no other document
+                 {eom, true, fax_status::completed, ""}}; // there is no further document
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         t30_dialogue fax(true);
@@ -181,8 +181,8 @@ TEST(t30, tells_an_early_farewell_from_one_after_the_document) {
     }
 }
 
-// Nobody ends the call for him.
-TEST(t30, gives_up_who_falls_silent_within_a_signal) {
+// The peer never ends the call, so the fax must.
+TEST(t30, gives_up_if_the_peer_falls_silent_within_a_signal) {
     using enum fax_indicator;
     const struct {
         const char* when;
@@ -207,7 +207,7 @@ TEST(t30, gives_up_who_falls_silent_within_a_signal) {
     }
 }
 
-TEST(t30, has_no_document_for_a_caller_that_polls) {
+TEST(t30, has_no_document_for_a_polling_caller) {
     t30_dialogue fax(true);
     EXPECT_EQ(fax.answer(), "NSF DIS");
     EXPECT_EQ(fax.say(t30_input::dtc, "00765e"), "DCN");

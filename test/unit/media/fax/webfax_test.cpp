@@ -8,7 +8,7 @@ namespace {
 using tampering = fax_call::tampering;
 const tampering untouched = [](std::string&) {};
 
-// The frames that begin so get a wrong address.
+// Gives a wrong address to frames that begin with these digits.
 tampering damaging(const char* digits, int times) {
     return [start = bytes(digits), times](std::string& ifp) mutable {
         if (const size_t at = ifp.find(start); at != ifp.npos && times-- > 0)
@@ -16,7 +16,8 @@ tampering damaging(const char* digits, int times) {
     };
 }
 
-// So many packets of training checks or of pages without error correction, behind the first ones.
+// Damages `count` packets of training checks or of pages without error correction, after the first
+// `spared` ones.
 tampering garbling(int spared, int count) {
     return [=](std::string& ifp) mutable {
         if (ifp.size() > 15 && uint8_t(ifp[2]) == 0xe0 && spared-- <= 0 && count-- > 0)
@@ -26,7 +27,7 @@ tampering garbling(int spared, int count) {
 
 } // namespace
 
-TEST(webfax, sends_what_another_terminal_prints) {
+TEST(webfax, sends_pages_to_an_independent_terminal) {
     const struct {
         const char* name;
         bool ecm;
@@ -69,7 +70,7 @@ TEST(webfax, sends_what_another_terminal_prints) {
     }
 }
 
-TEST(webfax, receives_what_another_terminal_scans) {
+TEST(webfax, receives_pages_from_an_independent_terminal) {
     const struct {
         const char* name;
         far::fax::settings how;
@@ -107,7 +108,7 @@ TEST(webfax, receives_what_another_terminal_scans) {
     }
 }
 
-TEST(webfax, sends_a_bad_page_again_and_confirms_none) {
+TEST(webfax, sends_a_bad_page_again_and_confirms_no_bad_page) {
     const far::page page = test_page(100);
     {
         fax_call call;
@@ -132,7 +133,7 @@ TEST(webfax, sends_a_bad_page_again_and_confirms_none) {
     }
 }
 
-TEST(webfax, says_why_it_has_failed) {
+TEST(webfax, reports_the_cause_of_a_failure) {
     const std::string good = sff_start + sff_page_of(test_page(3)) + sff_end;
     const struct {
         const char* url;
@@ -183,7 +184,7 @@ TEST(webfax, says_why_it_has_failed) {
         << call.told;
 }
 
-TEST(webfax, calls_with_a_tone_until_it_asks_for_t38_itself) {
+TEST(webfax, sends_the_calling_tone_until_it_requests_t38) {
     const struct {
         uint16_t coder, packet_ms;
         size_t payload, packets;

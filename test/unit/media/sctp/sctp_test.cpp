@@ -25,13 +25,13 @@ struct sctp_end : serial, sctp_user {
     std::string delivered;
 };
 
-// One to which the test speaks chunk by chunk.
+// An SCTP end to which the test sends single chunks.
 struct scripted_sctp : sctp_end {
     explicit scripted_sctp(uint32_t first_tsn) {
         take(sctp_chunk_type::init, lib_string("00000007 00010000 0010 0010 %08x", first_tsn));
         byte_reader(std::string_view(sent.back()).substr(16)).u32(tag);
     }
-    // The chunk that it answers with.
+    // Returns the chunk sent in answer.
     std::string take(sctp_chunk_type type, const std::string& digits, uint8_t flags = 0) {
         const size_t before = sent.size();
         association.receive(sctp_packet_of(tag, {type, flags, bytes(digits)}));
@@ -50,7 +50,7 @@ TEST(sctp, has_the_checksum_of_rfc_3720) {
     EXPECT_EQ(crc32c(std::string(32, '\0')), 0x8a9136aa);
 }
 
-TEST(sctp, talks_with_usrsctp) {
+TEST(sctp, works_with_usrsctp) {
     static std::deque<std::string> to_us;
     sctp_end end;
     usrsctp_init_nothreads(
@@ -110,7 +110,7 @@ TEST(sctp, talks_with_usrsctp) {
     EXPECT_EQ(usrsctp_finish(), 0); // the shutdown is complete
 }
 
-TEST(sctp, acknowledges_gaps_and_delivers_in_order_where_tsns_wrap) {
+TEST(sctp, acknowledges_gaps_and_delivers_in_order_when_tsns_wrap) {
     scripted_sctp end(0xfffffffe);
     EXPECT_EQ(hex(end.sent.back().substr(20, 8)), "00014000000a0010");
     EXPECT_EQ(end.take(sctp_chunk_type::cookie_echo, hex(std::string(228, 'x'))), "");
@@ -137,7 +137,7 @@ TEST(sctp, acknowledges_gaps_and_delivers_in_order_where_tsns_wrap) {
     EXPECT_TRUE(mem_client_count_is("rx_sctp_packets", 0));
 }
 
-TEST(sctp, outlives_cut_and_random_chunks) {
+TEST(sctp, survives_truncated_and_random_chunks) {
     std::mt19937 chance(2);
     scripted_sctp end(0);
     for (int round = 0; round < 5000; ++round, run_for(round % 50 == 0)) {

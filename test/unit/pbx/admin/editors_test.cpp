@@ -41,7 +41,7 @@ protected:
     web_admin_client pages{*this};
 };
 
-TEST_F(admin_editors, lists_posted_back_change_nothing) {
+TEST_F(admin_editors, lists_posted_back_unchanged_change_nothing) {
     const struct {
         const char *command, *form;
         std::vector<std::string> stored;
@@ -103,7 +103,7 @@ TEST_F(admin_editors, lists_posted_back_change_nothing) {
     }
 }
 
-TEST_F(admin_editors, the_directory_gets_each_element_as_the_form_has_it) {
+TEST_F(admin_editors, the_directory_gets_each_element_as_in_the_form) {
     const std::pair<const char*, const char*> cases[] = {
         {"submit-forks /e164 0170 /bool night /mobility gsm /hw m1 /gsm on /min 5 /fork",
          R"(<fork e164="0170" bool="night" mobility="gsm" hw="m1" gsm="true" min="5"/>)"},
@@ -127,7 +127,7 @@ TEST_F(admin_editors, the_directory_gets_each_element_as_the_form_has_it) {
     }
 }
 
-TEST_F(admin_editors, an_object_posted_back_stays_as_it_is) {
+TEST_F(admin_editors, an_object_posted_back_is_unchanged) {
     put_entry("night", {{"h323", "night"},
                         {"pbx", "<user dnd='true' filter='normal'/>"},
                         {"pbx", "<pseudo type='config'/>"}});
@@ -166,14 +166,14 @@ TEST_F(admin_editors, an_object_posted_back_stays_as_it_is) {
     EXPECT_TRUE(page.starts_with("<show state=\"up\"><tab active=\"a&amp;b\"/><user cn=")) << page;
     EXPECT_TRUE(str::contains(page, " text=\"new\"")) << page;
 
-    // Switches that the form leaves out go off, texts stay, and so do all lists.
+    // Switches missing in the form are turned off; missing texts and all lists are kept.
     EXPECT_EQ(submit("submit-object" + id), form_done);
     const user_record& anna = user("Anna \"A\"").record();
     EXPECT_FALSE(anna.hide || anna.critical || anna.h323_email || *user(anna.cn).settings().dnd);
     EXPECT_EQ(anna.dn + anna.text + anna.e164, "Anna <A> & Bnew10");
     EXPECT_EQ(anna.devices.size() + anna.others.size() + anna.groups.size(), 5u);
 
-    // All devices go by "default-dev", and those of his names too by "no-devs".
+    // "default-dev" removes all devices, "no-devs" also those with the user's names.
     EXPECT_EQ(submit("submit-object /default-dev on" + id), form_done);
     EXPECT_EQ(user("Anna \"A\"").record().all_devices().size(), 2u);
     EXPECT_EQ(submit("submit-object /no-devs on" + id), form_done);
@@ -183,7 +183,7 @@ TEST_F(admin_editors, an_object_posted_back_stays_as_it_is) {
     EXPECT_FALSE(pbx().users().find_user_by_h323("anna"));
 }
 
-TEST_F(admin_editors, make_objects) {
+TEST_F(admin_editors, create_objects) {
     put_user("bob", "200");
     EXPECT_EQ(submit("submit-object /cn north /pseudo loc /h323 north /e164 7 /esc %30 "
                      "/busy-out"),
@@ -200,7 +200,7 @@ TEST_F(admin_editors, make_objects) {
     EXPECT_EQ(submit("submit-object /cn twin /busy-out 0 /twin on"), form_done);
     EXPECT_EQ(user("twin").record().settings.busy_out, 0u);
 
-    // "?200" asks for a number, and makes nothing.
+    // "?200" asks for a free number, and creates nothing.
     const std::string page = submit("submit-object /cn new /e164 ?200");
     EXPECT_TRUE(str::contains(page, "<user cn=\"new\" e164=\"?200\" new-e164=\"201\"/>")) << page;
     EXPECT_FALSE(pbx().users().find_user_by_cn("new"));
@@ -238,7 +238,7 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
         EXPECT_EQ(all_exported(), before) << line;
     }
 
-    // One change at a time; the first goes on.
+    // Only one change at a time; the first one continues.
     const std::string answers =
         pages.commands_and_logout({"submit-object /text first" + anna,
                                    "submit-object /text second" + anna, "submit-groups" + anna});
@@ -249,7 +249,7 @@ TEST_F(admin_editors, bad_forms_get_their_error_and_change_nothing) {
     EXPECT_TRUE(mem_client_count_is("pbx_admin_session", 1)); // for commands without a login
 }
 
-TEST_F(admin_editors, a_browser_that_goes_holds_up_nobody) {
+TEST_F(admin_editors, a_browser_that_leaves_blocks_no_other) {
     modular_entity& forms = *pbx().module().find_entity("ADMIN");
     const auto submit_from = [&](serial& browser, const char* cn) {
         const char* const words[] = {"submit-object", "/cn", cn};
@@ -268,7 +268,7 @@ TEST_F(admin_editors, a_browser_that_goes_holds_up_nobody) {
     EXPECT_EQ(second.last<module_event_cmd_result>().data.str(), form_done);
 }
 
-TEST_F(admin_editors, do_what_the_rights_of_their_user_allow) {
+TEST_F(admin_editors, obey_the_rights_of_their_user) {
     constexpr const char* levels[] = {"full", "all-objects", "non-critical", "cf-grp", "view"};
     for (const char* level : levels)
         ASSERT_EQ(
@@ -280,7 +280,7 @@ TEST_F(admin_editors, do_what_the_rights_of_their_user_allow) {
     put_user("boss", "11", {"<user critical='true'/>"});
     const std::string anna = " /guid " + guid_of("anna"), boss = " /guid " + guid_of("boss");
 
-    // A '+' for each level that gets its way.
+    // A '+' for each level that may do it.
     const std::pair<std::string, const char*> cases[] = {
         {"submit-object /text a" + anna, "+++--"},
         {"submit-object /text a /critical on" + boss, "++---"},
@@ -303,7 +303,7 @@ TEST_F(admin_editors, do_what_the_rights_of_their_user_allow) {
     EXPECT_EQ(web_admin_client(*this, "view", "pw").command("submit-forks" + anna),
               "<show state=\"ok\" error=\"Insufficient Rights\"/>");
 
-    // Who is confined to a node makes objects there, and changes no others.
+    // An administrator limited to a node creates objects there, and can't change others.
     ASSERT_EQ(submit("submit-rights /cn all-objects /admin all-objects /admin-node north"),
               form_done);
     web_admin_client confined(*this, "all-objects", "pw");
@@ -316,7 +316,7 @@ TEST_F(admin_editors, do_what_the_rights_of_their_user_allow) {
     EXPECT_EQ(user("all-objects").record().admin_node, "");
 }
 
-// ---- Texts that would like to be something else
+// ---- Texts that look like options or markup
 
 TEST_F(admin_editors, no_text_becomes_an_option_or_markup) {
     const std::string hostile = "/hw \"<&'>)(*\\ /save Delete";
@@ -409,7 +409,7 @@ TEST_F(admin_editors, passwords_and_trusted_realms_are_changed) {
     EXPECT_FALSE(pbx().secrets().has_kerberos_password());
 
     event_recorder<> kerberos;
-    EXPECT_EQ(error_of("delete-host /name h"), "LDAP error"); // there is no such service
+    EXPECT_EQ(error_of("delete-host /name h"), "LDAP error"); // no such service yet
     pbx().links().kerberos = &kerberos;
     const std::string unchanged =
         "submit-password /trust.realm A.B /trust.pwd ******** /trust.pwd2 "
@@ -422,7 +422,7 @@ TEST_F(admin_editors, passwords_and_trusted_realms_are_changed) {
     EXPECT_FALSE(update.password);
     EXPECT_EQ(update.values, (std::array<uint32_t, 4>{1, 2, 0, 0}));
     kerberos.forget();
-    // The first change ends the command.
+    // The command ends with the first change.
     submit("submit-password /trust.realm A /trust.pwd /trust.end /trust.realm B /trust.end");
     submit("delete-host /name h");
     EXPECT_EQ(kerberos.heard(), "KRB_DB_DELETE_REALM KRB_DB_DELETE_HOST");

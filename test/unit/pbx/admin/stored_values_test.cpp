@@ -1,5 +1,5 @@
-// Each value that a form saves is still the same when its page shows it, after a restart too, and
-// when the page is posted back as it is.
+// Each value saved by a form must be the same when its page shows it, after a restart, and when the
+// page is posted back unchanged.
 #include "common/pbx/record/record_xml.h"
 #include "common/pbx/users/pbx_user.h"
 #include "test/unit/rig/web_admin_client.h"
@@ -11,7 +11,7 @@ namespace {
 
 const std::string odd_text = "+49 a&b=\"c\" 'd' <e> %41%2B+;/\\ Müller 李雷 😀 z";
 const std::string odd_name = "+a&b \"c\" 'd' <e> %41 ü李😀"; // short enough for every name
-const std::string number = "+4930123"; // conferences have their own way to write one
+const std::string number = "+4930123"; // conferences write numbers in their own way
 
 struct stored_value {
     const char* form;  // '$' stands for the value

@@ -46,11 +46,11 @@ static std::string without_bars(std::string pieces) {
     return pieces;
 }
 
-TEST_F(object_transfer, an_export_comes_in_pieces_and_an_import_gives_the_same_again) {
+TEST_F(object_transfer, an_export_comes_in_pieces_and_its_import_restores_the_same) {
     fill(25);
     put_entry("North", {{"h323", "north"}, {"e164", "7"}, {"pbx", "<pseudo type='loc' esc='9'/>"}});
     const std::string pieces = admin.exported("download");
-    EXPECT_EQ(std::ranges::count(pieces, '|'), 3); // with what it doesn't contain
+    EXPECT_EQ(std::ranges::count(pieces, '|'), 3); // counting '|' in the data itself
     const std::string document = without_bars(pieces);
     EXPECT_TRUE(document.starts_with("<?xml version=\"1.0\" encoding=\"utf-8\"?><info><user ") &&
                 document.ends_with("</user>\r\n</info>"));
@@ -58,7 +58,7 @@ TEST_F(object_transfer, an_export_comes_in_pieces_and_an_import_gives_the_same_a
 
     for (size_t cut = 9900; cut<10100; cut += cut> 9980 && cut < 10020 ? 1 : 20) {
         kernel.random += 1;                                          // for another key
-        started_pbx other(lib_string("PBX%u", cut), "/mode master"); // that has no key
+        started_pbx other(lib_string("PBX%u", cut), "/mode master"); // it has no key yet
         start_web_admin(other);
         web_admin_client importing(other);
         EXPECT_EQ(importing.command("upload"), "ok\r\n");
@@ -70,7 +70,7 @@ TEST_F(object_transfer, an_export_comes_in_pieces_and_an_import_gives_the_same_a
     }
 }
 
-TEST_F(object_transfer, a_bad_document_says_where_and_keeps_what_came_before) {
+TEST_F(object_transfer, a_bad_document_reports_the_line_and_keeps_earlier_entries) {
     const std::string anna = "<?xml version=\"1.0\"?>\n<!-- <a> --><info>\n<user cn='anna'/>\n";
     static constexpr struct {
         const char *rest, *result, *log;
@@ -100,16 +100,16 @@ TEST_F(object_transfer, a_bad_document_says_where_and_keeps_what_came_before) {
         EXPECT_TRUE(pbx().users().find_user_by_cn("anna")) << rest;
     }
     EXPECT_EQ(user("bob").record().phone, R"(<phone a="&gt;">&lt;/user&gt;</phone>)");
-    EXPECT_EQ(admin.upload("<info/>"), "<info error=\"Decode error\"/>"); // nothing was asked for
+    EXPECT_EQ(admin.upload("<info/>"), "<info error=\"Decode error\"/>"); // no upload was announced
 }
 
-TEST_F(object_transfer, who_had_a_number_first_keeps_it_after_an_import_and_a_restart) {
+TEST_F(object_transfer, the_first_owner_keeps_a_number_after_an_import_and_a_restart) {
     put_user("zoe", "10");
     put_user("carl", "20");
     put_user("dora", "30");
     admin.command("upload");
     EXPECT_EQ(admin.upload("<info><user cn='bob' h323='bob' e164='10'/>"
-                           "<user cn='carl' h323='carl' e164='30'/>" // the two have exchanged them
+                           "<user cn='carl' h323='carl' e164='30'/>" // carl and dora swap numbers
                            "<user cn='dora' h323='dora' e164='20'/>"
                            "<user cn='otto' h323='otto' e164='50'/>"
                            "<user cn='abe' h323='abe' e164='50'/></info>"),
@@ -125,7 +125,7 @@ TEST_F(object_transfer, who_had_a_number_first_keeps_it_after_an_import_and_a_re
     EXPECT_EQ(owners(), "zoe dora carl otto duplicate number(10)");
 }
 
-TEST_F(object_transfer, who_got_his_number_in_an_exchange_keeps_it_too) {
+TEST_F(object_transfer, a_number_gained_in_a_swap_is_kept_too) {
     put_user("carl", "20");
     put_user("dora", "30");
     for (const char* users : {"<user cn='carl' h323='carl' e164='30'/>"
@@ -139,7 +139,7 @@ TEST_F(object_transfer, who_got_his_number_in_an_exchange_keeps_it_too) {
     EXPECT_EQ(pbx().numbers().find_user_by_number("30")->cn(), "carl");
 }
 
-TEST_F(object_transfer, who_got_his_phone_in_an_exchange_keeps_it_from_one_of_that_name) {
+TEST_F(object_transfer, a_device_gained_in_a_swap_is_kept_from_a_user_of_that_name) {
     const auto import = [&](const char* users) {
         admin.command("upload");
         EXPECT_EQ(admin.upload(lib_string("<info>%s</info>", users)),
@@ -171,7 +171,7 @@ TEST_F(object_transfer, an_export_imported_again_changes_nothing) {
     fill(3);
     put_entry("basic", {{"pbx", "<user type='gw' cfnr='10' later='1'/>"},
                         {"pbx", R"(<pseudo type="config"/>)"}});
-    put_entry("&cn", {{"h323", "&pwd=x"}}); // not the names of columns
+    put_entry("&cn", {{"h323", "&pwd=x"}}); // these aren't names of columns
     put_entry("north",
               {{"h323", "north"}, {"e164", "7"}, {"pbx", R"(<pseudo type="loc" esc="9"/>)"}});
     put_entry("\"a;b\" \xc3\xa4", {{"h323", "a;b"},
@@ -211,7 +211,7 @@ TEST_F(object_transfer, an_export_imported_again_changes_nothing) {
     EXPECT_EQ(log_lines(), "");
 }
 
-TEST_F(object_transfer, hostile_texts_come_through_as_they_are) {
+TEST_F(object_transfer, special_characters_survive_a_transfer) {
     const std::string hostile = "a\"'<&>)(cn=*;\\ b";
     std::string row;
     for (int column = 0; column < 12; ++column)
@@ -260,13 +260,13 @@ TEST_F(object_transfer, rows_of_a_table) {
     EXPECT_EQ(carl.others,
               std::vector<std::string>{R"(<gw name="gate" dsp="disp" ipei="0123" ac="77"/>)"});
 
-    EXPECT_EQ(import(admin, "bob;;;;;;;********"), complete); // shown for one, and keeps it
+    EXPECT_EQ(import(admin, "bob;;;;;;;********"), complete); // means: keep the password
     EXPECT_EQ(pbx().secrets().decipher(*user("bob").record().password), "pass word");
 
     EXPECT_EQ(import(admin, std::string(10000, 'a')), "<info error=\"Decode error\"/>");
     EXPECT_EQ(import(admin, std::string(9999, 'a')), complete);
 
-    // His rows are changes under his own rights.
+    // Rows that Ben imports are changes under his own rights.
     put_user("ben", "",
              {"<user admin='all-objects' admin-node='north' pwd='" +
               hex_of_bytes(*pbx().secrets().encipher("secret")) + "'/>"});

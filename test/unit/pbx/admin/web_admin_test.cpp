@@ -17,7 +17,7 @@ protected:
                  {"<user admin=" + rights + " pwd='" +
                   hex_of_bytes(*pbx().secrets().encipher("secret")) + "'/>"});
     }
-    std::string page(std::string_view line) { // as written in the tests, with T for the time
+    std::string page(std::string_view line) { // as written in the tests, with T instead of the time
         std::string text = admin.command(line);
         std::ranges::replace(text, '"', '\'');
         if (const size_t time = text.find(" time='"); time != text.npos)
@@ -42,7 +42,7 @@ TEST_F(web_administration, each_level_has_its_commands) {
     EXPECT_FALSE(web_admin_client(*this, "nobody", "secret").logged_in());
     EXPECT_FALSE(web_admin_client(*this, "full", "wrong").logged_in());
 
-    // '+' answers, '-' has an empty answer, 'x' is told why.
+    // '+': an answer, '-': an empty answer, 'x': an error message
     static constexpr std::pair<const char*, const char*> commands[] = {
         {"show /voip", "++++++++"},
         {"info /reg-parms", "++++++++"},
@@ -92,7 +92,7 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
         EXPECT_FALSE(str::contains(seen, "pwdx") || str::contains(seen, " key=")) << command;
     }
 
-    // Those of his phones are stored in clear.
+    // Passwords in phone settings are stored in the clear.
     const std::string phone = "<phone><ldap dn=\"pw=\" pw=\"s3\"/><f gk-pwd=\"s4\">a='</f></phone>";
     const std::string hidden =
         "<phone><ldap dn=\"pw=\" pw=\"********\"/><f gk-pwd=\"********\">a='</f></phone>";
@@ -102,14 +102,14 @@ TEST_F(web_administration, only_full_administrators_see_stored_passwords) {
     };
     EXPECT_TRUE(str::contains(seen_by("full"), phone));
     EXPECT_TRUE(str::contains(seen_by("all"), hidden));
-    admin.command("upload"); // an export of his takes none away
+    admin.command("upload"); // an imported export removes no password
     admin.upload("<info><user cn='anna'>" + hidden + "</user></info>");
     EXPECT_EQ(user("anna").record().phone, phone);
 }
 
 // ---- Pages
 
-TEST_F(web_administration, show_has_a_head_for_each_state_and_search) {
+TEST_F(web_administration, show_has_a_header_for_each_state_and_search) {
     put_user("Anna", "10");
     static constexpr std::pair<const char*, const char*> pages[] = {
         {"show /voip", "<show state='up' time='T'><voip id='PBX0-VOIP'/></show>"},
@@ -168,7 +168,7 @@ TEST_F(web_administration, no_text_of_a_command_can_forge_a_page) {
         const std::string answer = admin.command(line);
         EXPECT_TRUE(xml_body_reader(answer)) << answer;
     }
-    // An administrator's own rights stand in each page.
+    // Every page contains the administrator's own rights.
     put_admin("north", "'view' admin-node='&quot;&lt;&amp;'");
     EXPECT_TRUE(xml_body_reader(web_admin_client(*this, "north", "secret").command("show")));
 }
@@ -186,7 +186,7 @@ TEST_F(web_administration, calls_are_placed_by_mobiles_and_cleared) {
               "</ocprotocol>");
     EXPECT_EQ(user("anna").forks().find_mobility("cell")->take_callthru(),
               party_number::from_text("20"));
-    EXPECT_EQ(page("makecall /cn bob /e164 10"), "1"); // he has a phone
+    EXPECT_EQ(page("makecall /cn bob /e164 10"), "1"); // bob has a phone
     EXPECT_EQ(page("makecall /cn anna /e164 20 /hw none"), "1");
     EXPECT_EQ(page("makecall /cn anna /e164 20 /hw cell /req other"), "1");
     EXPECT_EQ(page("control /cn anna /hw none /oc"),
@@ -221,16 +221,16 @@ TEST_F(web_administration, calls_are_placed_by_mobiles_and_cleared) {
     EXPECT_EQ(page("submit-call /clear /id 999999"), "<show state='ok'></show>");
 }
 
-TEST_F(web_administration, a_wakeup_is_run_at_once) {
+TEST_F(web_administration, a_wakeup_can_be_run_immediately) {
     const pbx_phone anna = add_phone("anna", "10", {"<wakeup h='7' m='30'/>"});
     EXPECT_EQ(page("execute /cn anna /wakeup 7%3a31"), "<wakeup/>");
     EXPECT_EQ(page("execute /cn anna /wakeup 7:30"), "<wakeup ret='ok'/>");
     EXPECT_TRUE(anna.call());
 }
 
-// ---- Further PBXs
+// ---- Additional PBXs
 
-TEST(dynamic_pbxs, start_with_their_parent_and_are_traced_like_it) {
+TEST(dynamic_pbxs, start_with_their_parent_and_share_its_trace_setting) {
     pbx_surroundings world;
     started_pbx parent("PBX0", "/mode master");
     world.vars.create_text("PBX0", "PBX0-a", -1, "/gk-id a");
@@ -242,11 +242,11 @@ TEST(dynamic_pbxs, start_with_their_parent_and_are_traced_like_it) {
     EXPECT_TRUE(pbx.is_started() && pbx.settings().is_dyn_instance);
     EXPECT_FALSE(b->get_serial()->trace);
     parent.pbx().own_serial().trace = true;
-    start_web_admin(parent); // its line comes again with each change of the configuration
+    start_web_admin(parent); // its start line is repeated at each change of the configuration
     EXPECT_TRUE(a->get_serial()->trace && b->get_serial()->trace);
 }
 
-TEST_F(web_administration, further_pbxs_are_added_configured_and_deleted) {
+TEST_F(web_administration, additional_pbxs_are_added_configured_and_deleted) {
     for (const auto& [id, error] : {std::pair("", "Id and Name required"),
                                     {"12345678901234567", "Id too long"},
                                     {"a-b", "Invalid character in Id"}})
@@ -262,7 +262,7 @@ TEST_F(web_administration, further_pbxs_are_added_configured_and_deleted) {
               "url='/PBX0-1/ADMIN/pbx_config.xml?xsl=admin.xsl'/>" +
                   other + "</show>");
 
-    // Its form is stored by its own administration.
+    // The new PBX's own administration stores its form.
     const std::unique_ptr<modular> added(dynamic_cast<modular*>(modman::find("PBX0-1")));
     ASSERT_TRUE(added);
     const pbx_api& pbx1 = *modular_to_api(added.get());
@@ -279,7 +279,7 @@ TEST_F(web_administration, further_pbxs_are_added_configured_and_deleted) {
     EXPECT_EQ(page("submit-dyn /new-dyn-name other /new-dyn-id 1").substr(0, 43),
               "<show state='up' error='Id already in use'>");
     page("delete-dyn /dyn 1");
-    EXPECT_NE(vars.value("PBX0", "PBX0-1"), "(none)"); // it runs
+    EXPECT_NE(vars.value("PBX0", "PBX0-1"), "(none)"); // it is still running
 
     configure("/mode off");
     EXPECT_EQ(page("delete-dyn /dyn 1"), "<show state='up'>" + other + "</show>");

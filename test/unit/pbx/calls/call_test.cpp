@@ -1,4 +1,4 @@
-// The road of one call: who it is from, where it goes, and how it ends.
+// The course of one call: the caller's identity, the destination, and the end.
 #include "common/pbx/legs/pbx_connector_intern.h"
 #include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/user_registrations.h"
@@ -7,7 +7,7 @@
 
 using namespace tarv_os;
 
-TEST(pbx_call, rings_is_answered_and_ends_with_the_states_that_observers_expect) {
+TEST(pbx_call, reports_the_states_from_ringing_to_release) {
     state_log calling, called;
     office rig;
     rig.user("anna").calls().add_connector_info(calling);
@@ -36,7 +36,7 @@ TEST(pbx_call, rings_is_answered_and_ends_with_the_states_that_observers_expect)
               "r-setup:81 x-call-proc:83 x-alert:84 x-conn:85 r-rel:86 x-rel:87 deleted ended ");
 }
 
-TEST(pbx_call, media_that_a_phone_tells_before_it_rings_count_when_it_is_heard) {
+TEST(pbx_call, media_sent_before_ringing_are_used_after_the_answer) {
     office rig;
     const pbx_phone second = rig.register_phone("bob");
     const auto ring_both = [&] {
@@ -44,14 +44,14 @@ TEST(pbx_call, media_that_a_phone_tells_before_it_rings_count_when_it_is_heard) 
         const fake_call_ptr first = rig.bob.call();
         first->say(sig_event_call_proc{.media = app_media(channels_command::select, 5000)});
         first->alert();
-        EXPECT_EQ(made.caller->heard(), ""); // his ringing tone plays on
+        EXPECT_EQ(made.caller->heard(), ""); // the ringing tone continues
         return std::tuple(made.caller, first, made.called);
     };
     {
         const auto [out, first, other] = ring_both();
         out->media().forget();
         first->media_says(channel_event_msg{packet("of H.245")});
-        EXPECT_EQ(out->media().heard(), ""); // its media aren't known there yet
+        EXPECT_EQ(out->media().heard(), ""); // the caller doesn't know these media yet
         first->say(sig_event_conn{});
         EXPECT_EQ(first_port_of(out->last<sig_event_conn>().media), 5000);
         EXPECT_EQ(out->media().heard(), "CHANNEL_MSG");
@@ -69,7 +69,7 @@ TEST(pbx_call, media_that_a_phone_tells_before_it_rings_count_when_it_is_heard) 
         first->say(sig_event_channels{app_media(channels_command::select, 6000)});
         first->say(sig_event_conn{});
         EXPECT_EQ(first_port_of(out->last<sig_event_channels>().media), 6000);
-        EXPECT_FALSE(out->last<sig_event_conn>().media.channels); // the former ones are outdated
+        EXPECT_FALSE(out->last<sig_event_conn>().media.channels); // the earlier ones are outdated
         out->hang_up();
     }
     const auto [out, first, other] = ring_both();
@@ -77,7 +77,7 @@ TEST(pbx_call, media_that_a_phone_tells_before_it_rings_count_when_it_is_heard) 
     EXPECT_EQ(first_port_of(out->last<sig_event_progress>().media), 5000);
 }
 
-TEST(pbx_call, phone_is_who_it_registered_as_and_a_gateway_speaks_for_others) {
+TEST(pbx_call, a_phone_calls_as_its_user_and_a_gateway_may_name_others) {
     office rig;
     const pbx_phone line = rig.add_gateway();
     const auto presented = [&](const pbx_phone& from, const char* claimed) {
@@ -102,8 +102,8 @@ TEST(pbx_call, phone_is_who_it_registered_as_and_a_gateway_speaks_for_others) {
     EXPECT_EQ(rig.phones().refusal.value(), cause_call_rejected);
 }
 
-// What Bob's phone is told when one that calls him says that, in its setup and in the conversation.
-TEST(pbx_call, facilities_of_an_endpoint_are_believed_as_far_as_it_may_speak) {
+// The facilities that reach Bob's phone when a caller sends them in its setup or during the call.
+TEST(pbx_call, facilities_are_accepted_within_the_rights_of_the_sender) {
     const fty_party boss(party_number::from_text("1"), ucs2_text(u"boss"));
     const struct {
         event said;
@@ -164,8 +164,8 @@ TEST(pbx_call, facilities_of_an_endpoint_are_believed_as_far_as_it_may_speak) {
     EXPECT_STREQ(talk.caller->last<fty_event_name_identification>().name.c_str(), "");
 }
 
-// An intercom orders it to answer. Anna may pick up Bob's calls, but not Carol's.
-TEST(pbx_call, a_phone_hears_of_announcements_and_obeys_who_may_pick_up_its_calls) {
+// An intercom call orders the phone to answer. Anna may pick up Bob's calls, but not Carol's.
+TEST(pbx_call, announcements_are_passed_on_and_orders_to_answer_need_pickup_rights) {
     office rig;
     rig.put_user("anna", "10", {"<grp name='sales' mode='active'/>"});
     rig.put_user("bob", "20", {"<grp name='sales'/>"});
@@ -189,7 +189,7 @@ TEST(pbx_call, a_phone_hears_of_announcements_and_obeys_who_may_pick_up_its_call
     EXPECT_EQ(told(rig.anna, "20", rig.carol, remote_control::connect), -1);
 }
 
-TEST(pbx_call, an_answer_sends_the_caller_nowhere_else) {
+TEST(pbx_call, an_answer_cannot_redirect_the_caller) {
     const fty_party costly{party_number::from_text("0190")};
     office rig;
     const fake_call_ptr out = rig.anna.dial("20");
@@ -229,8 +229,8 @@ TEST(pbx_call, refusals_have_their_causes) {
     EXPECT_FALSE(stranger.dial("20")->is_over());
 }
 
-// Or a ring of PBXs would begin to count anew.
-TEST(pbx_call, last_hop_stays_the_last) {
+// Otherwise a ring of PBXs would restart the count.
+TEST(pbx_call, the_last_hop_is_not_counted_down) {
     office rig;
     sig_event_setup tired = pbx_phone::setup_to("20");
     tired.hops = 1;
@@ -247,7 +247,7 @@ static fake_call_ptr dial_slowly(const pbx_phone& from, const char* first, std::
     return out;
 }
 
-TEST(pbx_call, digits_are_collected_until_they_fit_or_stop_coming) {
+TEST(pbx_call, digits_are_collected_until_they_match_or_time_out) {
     office rig;
     const fake_call_ptr out = dial_slowly(rig.anna, "", "20");
     EXPECT_EQ(out->heard(), "SIG_SETUP_ACK");
@@ -261,7 +261,7 @@ TEST(pbx_call, digits_are_collected_until_they_fit_or_stop_coming) {
     EXPECT_FALSE(out->is_over());
 }
 
-TEST(pbx_call, digits_follow_to_a_gateway_as_far_as_the_filter_allows) {
+TEST(pbx_call, digits_follow_to_a_gateway_within_the_filter) {
     office rig;
     rig.define_filter();
     const pbx_phone line = rig.add_gateway();
@@ -274,13 +274,13 @@ TEST(pbx_call, digits_follow_to_a_gateway_as_far_as_the_filter_allows) {
         EXPECT_EQ(line.call()->heard(), "SIG_SETUP(FTY_NAME_IDENTIFICATION) SIG_REL") << gateway;
     }
 
-    // Nor can a caller dial on behind somebody else's diversion.
+    // Callers can't dial further digits after another user's diversion either.
     rig.put_user("bob", "20", {"<user type='gw'/>", "<cd type='cfu'><ep e164='0'/></cd>"});
     dial_slowly(rig.anna, "20", "05");
     EXPECT_FALSE(str::contains(line.call()->heard(), "SIG_INFO"));
 }
 
-TEST(pbx_call, disconnect_passes_only_with_something_to_hear) {
+TEST(pbx_call, disconnect_is_passed_on_only_with_audio) {
     office rig;
     const conversation quiet = rig.connect(rig.anna, "20", rig.bob);
     quiet.called->say(sig_event_disc{.cause = cause_ie::of(cause_temporary_failure)});
@@ -294,7 +294,7 @@ TEST(pbx_call, disconnect_passes_only_with_something_to_hear) {
     EXPECT_FALSE(told.called->is_over());
 }
 
-TEST(pbx_call, answer_that_crosses_the_release_joins_nobody) {
+TEST(pbx_call, an_answer_that_crosses_the_release_connects_nothing) {
     office rig;
     const conversation late = rig.ring(rig.anna, "20", rig.bob);
     late.called->slow = true;
@@ -304,7 +304,7 @@ TEST(pbx_call, answer_that_crosses_the_release_joins_nobody) {
     EXPECT_EQ(late.called->heard(), "SIG_REL");
 }
 
-TEST(pbx_call, removal_of_a_user_ends_his_calls) {
+TEST(pbx_call, deleting_a_user_ends_their_calls) {
     office rig;
     const conversation talking = rig.connect(rig.anna, "20", rig.bob);
     const conversation ringing = rig.ring(rig.carol, "20", rig.bob);
@@ -316,8 +316,8 @@ TEST(pbx_call, removal_of_a_user_ends_his_calls) {
     EXPECT_TRUE(talking.caller->closed() && ringing.caller->closed());
 }
 
-// As a trunk does.
-TEST(pbx_call, intercept_turns_a_refusal_into_another_way) {
+// A trunk uses this interface.
+TEST(pbx_call, intercept_reroutes_a_refused_call) {
     struct overflow final : pbx_connector_info {
         struct hook final : pbx_intercept {
             bool intercept_xmit(event& e) override {
@@ -345,7 +345,7 @@ TEST(pbx_call, intercept_turns_a_refusal_into_another_way) {
     EXPECT_EQ(declined.caller->cause(), cause_call_rejected);
 }
 
-TEST(pbx_call, held_setup_goes_where_the_leg_says_when_a_digit_passes) {
+TEST(pbx_call, a_held_setup_follows_the_leg_when_a_digit_is_accepted) {
     struct holder final : pbx_connector_info {
         void connector_added(pbx_connector_api& leg, const leg_start& start) override {
             leg.setup().held = std::make_unique<sig_event_setup>(*start.setup);
@@ -362,7 +362,7 @@ TEST(pbx_call, held_setup_goes_where_the_leg_says_when_a_digit_passes) {
     EXPECT_TRUE(rig.carol.call());
 }
 
-TEST(pbx_call, api_call_has_no_peer_and_an_offer_that_a_phone_takes) {
+TEST(pbx_call, an_api_call_has_no_peer_and_an_offer_that_a_phone_accepts) {
     office rig;
     pbx_connector_api* leg =
         rig.pbx().router().api_call(*rig.user("anna").registrations().first(),
@@ -376,7 +376,7 @@ TEST(pbx_call, api_call_has_no_peer_and_an_offer_that_a_phone_takes) {
     EXPECT_TRUE(in->closed());
 }
 
-TEST(pbx_call, internal_leg_without_a_user_ends_with_the_answer) {
+TEST(pbx_call, an_internal_leg_without_a_user_ends_with_the_answer) {
     office rig;
     auto& leg = rig.pbx().legs().make<pbx_connector_intern>(rig.pbx());
     ASSERT_TRUE(rig.pbx().router().route(rig.user("anna"), leg, pbx_phone::setup_to("20")));

@@ -1,4 +1,4 @@
-// A phone asks to hear when a user who was busy or absent can be called again.
+// A phone asks to be notified when a busy or absent user can be called again.
 #include "common/voip/fty_event.h"
 #include "test/unit/pbx/calls/office.h"
 
@@ -9,7 +9,7 @@ namespace {
 enum class keeps_call : bool { no, yes };
 
 struct completion_office : office {
-    // The phone's own call for that, which has no media.
+    // The phone's separate call for the request, which has no media.
     static sig_event_setup setup_without_media(const char* target, event facility) {
         sig_event_setup setup = pbx_phone::setup_to(target, event_list(std::move(facility)));
         setup.media = {};
@@ -22,7 +22,7 @@ struct completion_office : office {
                                                              sig_party::from_text(target), id,
                                                              retain == keeps_call::yes}));
     }
-    static std::string heard(const fake_call_ptr& request) { // a tick after the last change
+    static std::string heard(const fake_call_ptr& request) { // one tick after the last change
         run_for(1);
         return request->heard();
     }
@@ -38,7 +38,7 @@ struct completion_office : office {
 
 } // namespace
 
-TEST(pbx_completion, waits_until_who_was_busy_is_free_and_who_was_absent_has_phoned) {
+TEST(pbx_completion, waits_until_a_busy_user_is_free_or_an_absent_one_has_called) {
     for (const bool no_reply : {false, true}) {
         SCOPED_TRACE(no_reply);
         completion_office rig;
@@ -58,7 +58,7 @@ TEST(pbx_completion, waits_until_who_was_busy_is_free_and_who_was_absent_has_pho
         EXPECT_EQ(news.party_b.number.digits(), "20");
         EXPECT_EQ(news.call_id, rig.id);
 
-        // Now Anna is busy herself.
+        // Now Anna herself is busy.
         request->say_facility(fty_event_cc_suspend{rig.id});
         rig.connect(rig.bob, "30", rig.carol).caller->hang_up();
         EXPECT_EQ(rig.heard(request), "");
@@ -69,7 +69,7 @@ TEST(pbx_completion, waits_until_who_was_busy_is_free_and_who_was_absent_has_pho
     }
 }
 
-TEST(pbx_completion, ends_with_the_wish_or_the_user) {
+TEST(pbx_completion, ends_when_cancelled_or_when_the_user_is_deleted) {
     completion_office rig;
     const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
     const fake_call_ptr cancelled = rig.ask("20"), lost = rig.ask("20");
@@ -81,10 +81,10 @@ TEST(pbx_completion, ends_with_the_wish_or_the_user) {
     rig.expect_nobody_waits();
 }
 
-TEST(pbx_completion, calls_a_phone_that_keeps_no_call) {
+TEST(pbx_completion, calls_a_phone_that_has_closed_its_request_call) {
     completion_office rig;
     const conversation bobs_call = rig.connect(rig.bob, "30", rig.carol);
-    for (int again = 0; again < 2; ++again) // it has forgotten the first request
+    for (int again = 0; again < 2; ++again) // the phone has forgotten its first request
         rig.ask("20", false, keeps_call::no)->hang_up();
     EXPECT_TRUE(mem_client_count_is("pbx_cc_monitor", 1));
     bobs_call.caller->hang_up();
@@ -96,7 +96,7 @@ TEST(pbx_completion, calls_a_phone_that_keeps_no_call) {
     EXPECT_EQ(told->setup().cgpn.digits(), "20");
     EXPECT_EQ(told->setup().media.channel, 0);
 
-    // She is busy herself, and says later that she isn't any more.
+    // Anna's phone reports that she is busy, and later that she is free.
     told->say_facility(fty_event_cc_suspend{rig.id});
     told->say(sig_event_conn{});
     EXPECT_TRUE(told->is_over());
@@ -117,7 +117,7 @@ TEST(pbx_completion, calls_a_phone_that_keeps_no_call) {
     rig.expect_nobody_waits();
 }
 
-TEST(pbx_completion, asks_the_network_of_a_mobile_and_what_is_not_served_here) {
+TEST(pbx_completion, asks_the_network_of_a_mobile_and_numbers_outside_this_pbx) {
     completion_office rig;
     const pbx_phone line = rig.add_gateway();
     rig.put_user("mob", "8", {"<pseudo type='mobility'/>"});
@@ -128,7 +128,7 @@ TEST(pbx_completion, asks_the_network_of_a_mobile_and_what_is_not_served_here) {
     EXPECT_EQ(asked->last<fty_event_cc_request>().party_a.number.digits(), "20");
     EXPECT_EQ(rig.heard(request), std::string(rig.accepted) + " " + rig.possible);
 
-    // From its answer on the mobile is busy.
+    // The mobile counts as busy from its answer on.
     asked->say(sig_event_conn{});
     request->say_facility(fty_event_cc_resume{.call_id = rig.id, .short_form = true});
     EXPECT_EQ(rig.heard(request), "");

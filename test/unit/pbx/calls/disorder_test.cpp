@@ -1,6 +1,6 @@
-// Phones, applications and administrators do anything at any time, networks fail, and observers end
-// whatever they are told of. Whoever talk with each other hear each other, and when all have hung
-// up nothing is left.
+// Phones, applications and administrators act at random, networks fail, and observers end calls
+// that they are notified of. Connected parties must hear each other, and after all have hung up
+// nothing may be left.
 #include "common/pbx/routing/pbx_transfering.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/routing/transfer.h"
@@ -25,7 +25,7 @@ public:
         }
         rig_.put_user("mobility", "8", {"<pseudo type='mobility'/>"});
         constexpr context_t unknown = 1000000;
-        phones_.push_back({phones_[0].on, unknown}); // a stranger's
+        phones_.push_back({phones_[0].on, unknown}); // an unknown endpoint
     }
 
     void step() {
@@ -76,7 +76,7 @@ public:
 private:
     static constexpr const char* names[] = {"anna", "bob", "carol", "line"};
 
-    // Hears of legs in all the ways there are, and now and then ends something.
+    // Observes legs in every possible way, and occasionally ends something.
     struct meddler final : pbx_connector_info,
                            pbx_group_connector_info,
                            pbx_transfering_info,
@@ -99,7 +99,7 @@ private:
         };
 
         explicit meddler(pbx_disorder_players& players) : players(players) {}
-        ~meddler() { monitor.reset(); } // it may still hear of a leg that ends with that
+        ~meddler() { monitor.reset(); } // it may still be notified of a leg that ends with it
         void told_of(pbx_connector_api& leg) {
             if (players.one_in(10))
                 pbx_connector_info::stop_observing();
@@ -132,7 +132,7 @@ private:
                !pbx_transfering::of(leg);
     }
 
-    // Of the peer or, when one of the two has put the other aside, of music.
+    // Expects the audio of the peer, or music if one of the two has the other on hold.
     static void expect_sound(pbx_connector_api& leg) {
         pbx_connector_api* peer = leg.links().peer();
         const auto talks = [](const pbx_connector_api* each) {
@@ -296,7 +296,7 @@ private:
         case 10:
             return call.say(sig_event_alert{.media = app_media(channels_command::select)});
         case 11:
-            return call.say(sig_event_conn{}); // it refuses the media
+            return call.say(sig_event_conn{}); // rejects the media
         default:
             return call.answer();
         }

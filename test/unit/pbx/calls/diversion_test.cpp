@@ -16,7 +16,7 @@ std::string rule(const char* type, const char* number, const char* more = "",
 
 enum class bob_is { ringing, silent, refusing, declining, talking, unregistered };
 
-// What becomes of Anna's call to Bob: "carol 2" when it rings there for that reason, else "bob" or
+// The outcome of Anna's call to Bob: "carol 2" if it rings at Carol for that reason, else "bob" or
 // the cause.
 std::string fate_of_call(const std::vector<std::string>& bobs_values, bob_is behaviour,
                          std::vector<event> facilities = {}) {
@@ -49,7 +49,7 @@ std::string fate_of_call(const std::vector<std::string>& bobs_values, bob_is beh
 
 } // namespace
 
-TEST(pbx_diversion, rules_decide_where_a_call_ends_up) {
+TEST(pbx_diversion, rules_decide_the_destination_of_a_call) {
     using enum bob_is;
     const std::string cfu = rule("cfu", "30"), cfb = rule("cfb", "30"), cfnr = rule("cfnr", "30");
     const struct {
@@ -71,7 +71,7 @@ TEST(pbx_diversion, rules_decide_where_a_call_ends_up) {
         {{cfnr}, refusing, "17"},
         {{cfnr}, unregistered, "carol 3"},
         {{cfb}, unregistered, "20"},
-        // Targets that can't be reached
+        // Unreachable targets
         {{rule("cfu", "99")}, ringing, "1"},
         {{rule("cfb", "99")}, refusing, "17"},
         {{rule("cfnr", "99")}, silent, "bob"},
@@ -92,7 +92,7 @@ TEST(pbx_diversion, rules_decide_where_a_call_ends_up) {
               "bob");
 }
 
-TEST(pbx_diversion, whom_a_rule_excepts_may_send_others_as_well) {
+TEST(pbx_diversion, a_sender_excepted_by_a_rule_may_also_forward_others) {
     enum class way { transfer, redirection, diversion };
     for (const way sent : {way::transfer, way::redirection, way::diversion})
         for (const bool is_secretary : {true, false}) {
@@ -117,7 +117,7 @@ TEST(pbx_diversion, whom_a_rule_excepts_may_send_others_as_well) {
         }
 }
 
-TEST(pbx_diversion, second_one_keeps_who_was_called_first) {
+TEST(pbx_diversion, a_second_diversion_keeps_the_number_called_first) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40");
     rig.put_user("bob", "20", {rule("cfb", "30")});
@@ -138,7 +138,7 @@ TEST(pbx_diversion, second_one_keeps_who_was_called_first) {
     EXPECT_TRUE(rig.carol.call());
 }
 
-TEST(pbx_diversion, phone_deflects_a_call_within_its_users_filter) {
+TEST(pbx_diversion, a_phone_deflects_a_call_within_its_users_filter) {
     office rig;
     rig.define_filter();
     const fty_event_diversion_callreroute to_carol{.called = {party_number::from_text("30")},
@@ -156,7 +156,7 @@ TEST(pbx_diversion, phone_deflects_a_call_within_its_users_filter) {
     EXPECT_FALSE(rig.carol.call());
 }
 
-TEST(pbx_fork, phone_that_deflects_to_itself_runs_out_of_hops) {
+TEST(pbx_fork, a_phone_that_deflects_to_itself_runs_out_of_hops) {
     office rig;
     rig.put_user("bob", "20", {"<fork e164='30'/>"});
     rig.anna.dial("20");
@@ -168,7 +168,7 @@ TEST(pbx_fork, phone_that_deflects_to_itself_runs_out_of_hops) {
     EXPECT_FALSE(rig.bob.call()->is_over());
 }
 
-TEST(pbx_fork, each_rings_after_its_delay) {
+TEST(pbx_fork, each_fork_rings_after_its_delay) {
     const struct {
         const char* fork;
         bool bob_has_phone;
@@ -194,11 +194,11 @@ TEST(pbx_fork, each_rings_after_its_delay) {
     }
 }
 
-TEST(pbx_fork, first_answer_wins_and_only_the_last_refusal_counts) {
+TEST(pbx_fork, the_first_answer_wins_and_only_the_last_refusal_counts) {
     office rig;
     const pbx_phone second = rig.register_phone("bob");
     rig.put_user("bob", "20", {"<fork e164='30'/>"});
-    rig.put_user("carol", "30", {"<fork e164='20'/>"}); // a fork's target has no forks
+    rig.put_user("carol", "30", {"<fork e164='20'/>"}); // forks of a fork's target are ignored
 
     const fake_call_ptr out = rig.anna.dial("20");
     const fake_call_ptr desk = rig.bob.call(), other = second.call(), fork = rig.carol.call();
@@ -218,7 +218,7 @@ TEST(pbx_fork, first_answer_wins_and_only_the_last_refusal_counts) {
     EXPECT_EQ(again->cause(), cause_user_busy);
 }
 
-TEST(pbx_fork, waiting_one_rings_at_once_when_the_phones_have_failed) {
+TEST(pbx_fork, a_delayed_fork_rings_immediately_when_the_phones_have_failed) {
     office rig;
     rig.put_user("bob", "20", {"<fork e164='30' delay='20'/>"});
     const fake_call_ptr out = rig.anna.dial("20");
@@ -227,7 +227,7 @@ TEST(pbx_fork, waiting_one_rings_at_once_when_the_phones_have_failed) {
     EXPECT_EQ(out->heard(), "SIG_CONN");
 }
 
-TEST(pbx_fork, caller_who_heard_anothers_early_media_is_joined_anew) {
+TEST(pbx_fork, a_caller_with_early_media_from_one_phone_is_reconnected_to_another) {
     office rig;
     rig.put_user("bob", "20", {"<fork e164='30'/>"});
     const fake_call_ptr out = rig.anna.dial("20"), desk = rig.bob.call(), fork = rig.carol.call();
@@ -239,7 +239,7 @@ TEST(pbx_fork, caller_who_heard_anothers_early_media_is_joined_anew) {
     EXPECT_TRUE(out->joined_anew_with(*desk));
 }
 
-TEST(pbx_fork, mobility_object_is_asked_with_delay_and_busy_state) {
+TEST(pbx_fork, a_mobility_object_is_asked_with_delay_and_busy_state) {
     struct mobile final : pbx_mobility_api {
         std::string asked;
         route_result fork_call(pbx_connector_api&, pbx_fork&, const sig_event_setup& setup,

@@ -11,7 +11,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Bob's mobile is 0171, behind the line. The object has the number 8.
+// Bob's mobile is 0171, reached over the line. The mobility object has the number 8.
 struct mobile_office : office {
     explicit mobile_office(const char* fork = "", const char* object = "", std::string more = {},
                            const std::string& options = {})
@@ -35,7 +35,7 @@ struct mobile_office : office {
         setup.cgpn = party_number::from_text(from);
         return line.dial(std::move(setup));
     }
-    // The newest call to the source of tones answers, and says what it was asked for.
+    // Answers the newest call to the source of tones, and returns the tone that it requests.
     std::string tone() {
         source = nullptr;
         while (const fake_call_ptr next = tones().take_call()) {
@@ -196,7 +196,7 @@ TEST(pbx_mobility, call_is_recorded) {
     EXPECT_NE(at, record.npos) << record;
 }
 
-TEST(pbx_mobility, its_ringing_tells_the_presence_of_its_user_on_request) {
+TEST(pbx_mobility, its_ringing_reports_the_presence_of_its_user_if_configured) {
     for (const auto& [option, heard] :
          {std::pair{"", "SIG_ALERT"},
           {"/alert-presence", "SIG_ALERT(FTY_PRESENCE_NOTIFY FTY_PRESENCE_NOTIFY)"}}) {
@@ -213,7 +213,7 @@ TEST(pbx_mobility, its_ringing_tells_the_presence_of_its_user_on_request) {
     }
 }
 
-TEST(pbx_mobility, what_becomes_of_a_call_that_rings_only_there) {
+TEST(pbx_mobility, outcome_of_a_call_that_rings_only_at_the_mobile) {
     const char* const cfnr = "<cd type='cfnr'><ep e164='30'/></cd>";
     const char* const cfb = "<cd type='cfb'><ep e164='30'/></cd>";
     constexpr int answers = -1, rings_on = 0;
@@ -250,7 +250,7 @@ TEST(pbx_mobility, what_becomes_of_a_call_that_rings_only_there) {
     }
 }
 
-TEST(pbx_mobility, only_declining_it_stops_the_desk_phone) {
+TEST(pbx_mobility, only_declining_at_the_mobile_stops_the_desk_phone) {
     for (const uint8_t cause : {cause_call_rejected, cause_no_answer}) {
         mobile_office rig("", "no-alert='true'");
         const fake_call_ptr anna = rig.anna.dial("20"), desk = rig.bob.call();
@@ -264,7 +264,7 @@ TEST(pbx_mobility, only_declining_it_stops_the_desk_phone) {
     }
 }
 
-TEST(pbx_mobility, a_second_call_waits_and_is_taken_or_refused) {
+TEST(pbx_mobility, a_second_call_waits_and_is_answered_or_rejected) {
     mobile_office rig;
     rig.stack().unregister(rig.bob.reference);
     const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
@@ -289,7 +289,7 @@ TEST(pbx_mobility, a_second_call_waits_and_is_taken_or_refused) {
     EXPECT_TRUE(mobile->closed());
 }
 
-TEST(pbx_mobility, is_called_back_when_nobody_takes_whom_it_has_transferred) {
+TEST(pbx_mobility, is_called_back_when_a_transferred_party_gets_no_answer) {
     mobile_office rig;
     rig.stack().unregister(rig.bob.reference);
     const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
@@ -313,7 +313,7 @@ TEST(pbx_mobility, is_called_back_when_nobody_takes_whom_it_has_transferred) {
     EXPECT_TRUE(anna->joined_anew_with(*again));
 }
 
-TEST(pbx_mobility, who_waits_behind_a_held_call_is_taken_or_refused_when_that_has_ended) {
+TEST(pbx_mobility, a_call_waiting_behind_a_held_one_can_be_answered_or_rejected_later) {
     for (const auto& [keys, answer] : {std::pair("**2", "SIG_CONN"), {"**0", "SIG_REL"}}) {
         mobile_office rig("cw='true'");
         rig.stack().unregister(rig.bob.reference);
@@ -348,7 +348,7 @@ TEST(pbx_mobility, with_two_parties_it_opens_a_third_line_or_ends_one) {
     EXPECT_TRUE(mobile->last<sig_event_disc>().in_band_info);
 }
 
-TEST(pbx_mobility, hears_what_the_dialled_party_plays_before_its_answer) {
+TEST(pbx_mobility, gets_early_media_of_the_dialled_party) {
     for (const bool alerts : {true, false}) {
         mobile_office rig;
         const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
@@ -387,7 +387,7 @@ TEST(pbx_mobility, calls_in_and_dials_as_its_user) {
     fake_call_ptr mobile = through("8", "A077B0", 75);
     const fake_call_ptr outside = rig.line.call();
     EXPECT_EQ(outside->setup().cgpn.digits(), "77");
-    rig.press(mobile, "0"); // the filter sees digits that are dialled on, too
+    rig.press(mobile, "0"); // digits dialled later also pass the filter
     EXPECT_EQ(mobile->cause(), 52);
     EXPECT_TRUE(outside->closed());
 
@@ -426,7 +426,7 @@ TEST(pbx_mobility, an_application_calls_and_holds_through_it) {
     EXPECT_TRUE(anna->joined_anew_with(*mobile));
 }
 
-TEST(pbx_mobility, its_party_stays_when_the_mobile_transfers_or_the_object_changes) {
+TEST(pbx_mobility, its_party_stays_connected_when_the_mobile_transfers_or_the_object_changes) {
     mobile_office rig;
     const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
     mobile->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
@@ -461,7 +461,7 @@ TEST(pbx_mobility, forks_find_a_renamed_object) {
     EXPECT_TRUE(rig.line.call());
 }
 
-TEST(pbx_mobility, end_of_the_object_leaves_on_hold_whom_an_application_has_there) {
+TEST(pbx_mobility, deleting_the_object_keeps_a_party_held_by_an_application) {
     mobile_office rig;
     rig.stack().unregister(rig.bob.reference);
     const auto [anna, mobile] = rig.connect(rig.anna, "20", rig.line);
@@ -475,8 +475,8 @@ TEST(pbx_mobility, end_of_the_object_leaves_on_hold_whom_an_application_has_ther
     EXPECT_TRUE(anna->joined_anew_with(*mobile));
 }
 
-// The office checks that nothing is left.
-TEST(pbx_mobility, disorder_leaves_nothing_behind) {
+// The office checks that no object is left.
+TEST(pbx_mobility, leaves_no_objects_after_random_events) {
     for (unsigned seed = 0; seed < 150; ++seed) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);

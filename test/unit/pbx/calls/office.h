@@ -1,4 +1,4 @@
-// Three users with a phone each, for the tests of calls.
+// Three users with one phone each, for tests of calls.
 #pragma once
 
 #include "common/pbx/legs/facility_list.h"
@@ -18,7 +18,7 @@ struct conversation {
     fake_call_ptr caller, called;
 };
 
-// When it ends everybody hangs up, and nothing may be left.
+// At its end all parties hang up, and no object may be left.
 struct office : pbx_rig {
     explicit office(const std::string& options = {}) : pbx_rig(options) {}
     ~office() {
@@ -38,7 +38,7 @@ struct office : pbx_rig {
     pbx_phone add_gateway(const std::string& name = "line", const std::string& number = "0") {
         return add_phone(name, number, {"<user type='gw'/>"});
     }
-    // The filter "local" bars all that begins with 00, and Carol.
+    // The filter "local" bars all numbers that begin with 00, and Carol.
     void define_filter() {
         put_entry("_ADMIN_",
                   {{"pbx", "<filter name='local'><dest e164='00' next='nok'/>"
@@ -64,7 +64,7 @@ struct office : pbx_rig {
     static void wait(uint32_t seconds) { run_for(seconds * ticks_per_second); }
 };
 
-// Writes down the states that a user's legs report.
+// Records the states reported by a user's legs.
 struct state_log final : pbx_connector_info {
     struct line final : pbx_intercept {
         explicit line(std::string& log) : log(log) {}

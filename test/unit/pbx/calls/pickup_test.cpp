@@ -20,7 +20,7 @@ bool picks_up(pbx_user& user, const pickup_wish& wish) {
 
 } // namespace
 
-TEST(pbx_pickup, takes_only_calls_that_the_user_is_shown) {
+TEST(pbx_pickup, picks_up_only_calls_that_the_user_may_see) {
     const char *member = "<grp name='sales'/>", *active = "<grp name='sales' mode='active'/>";
     const struct {
         const char *bobs, *carols;
@@ -55,7 +55,7 @@ TEST(pbx_pickup, takes_only_calls_that_the_user_is_shown) {
     }
 }
 
-TEST(pbx_pickup, without_a_wish_takes_the_oldest_ringing_call_of_the_group) {
+TEST(pbx_pickup, without_a_choice_takes_the_oldest_ringing_call_of_the_group) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40", {"<grp name='sales'/>"});
     rig.put_user("bob", "20", {"<grp name='sales'/>"});
@@ -71,7 +71,7 @@ TEST(pbx_pickup, without_a_wish_takes_the_oldest_ringing_call_of_the_group) {
     EXPECT_EQ(first_port_of(rig.carol.call()->setup().media), 4000);
 }
 
-TEST(pbx_pickup, caller_whom_the_picking_phones_decline_rings_where_he_did) {
+TEST(pbx_pickup, a_caller_declined_by_the_picking_phones_rings_at_the_first_phone_again) {
     constexpr const char* in_sales = "<grp name='sales' mode='active'/>";
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40", {in_sales});
@@ -88,7 +88,7 @@ TEST(pbx_pickup, caller_whom_the_picking_phones_decline_rings_where_he_did) {
     EXPECT_EQ(anna->cause(), cause_user_busy);
 }
 
-TEST(pbx_pickup, caller_whom_the_picking_phone_does_not_answer_follows_the_rule_for_that) {
+TEST(pbx_pickup, a_caller_not_answered_by_the_picking_phone_follows_its_no_answer_rule) {
     office rig;
     const pbx_phone voicemail = rig.add_phone("voicemail", "80");
     rig.put_user("bob", "20", {"<grp name='sales'/>", "<cd type='cfnr'><ep e164='80'/></cd>"});
@@ -101,10 +101,10 @@ TEST(pbx_pickup, caller_whom_the_picking_phone_does_not_answer_follows_the_rule_
     const fake_call_ptr diverted = voicemail.call();
     ASSERT_TRUE(carol->is_over() && diverted);
     diverted->hang_up(cause_user_busy);
-    EXPECT_EQ(anna->cause(), cause_user_busy); // and doesn't ring at bob again
+    EXPECT_EQ(anna->cause(), cause_user_busy); // it doesn't ring at bob again
 }
 
-TEST(pbx_park, call_waits_with_music_at_its_position_until_it_is_taken) {
+TEST(pbx_park, a_call_waits_with_music_at_its_position_until_retrieved) {
     state_log states;
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
@@ -127,7 +127,7 @@ TEST(pbx_park, call_waits_with_music_at_its_position_until_it_is_taken) {
     EXPECT_TRUE(music->closed() && anna->joined_anew_with(*carol));
 }
 
-TEST(pbx_park, call_waits_on_when_who_would_take_it_declines) {
+TEST(pbx_park, a_call_stays_parked_when_the_retrieving_phone_declines) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     park(rig.leg_of("bob"), rig.user("carol"), 3);
@@ -135,7 +135,7 @@ TEST(pbx_park, call_waits_on_when_who_would_take_it_declines) {
     music->answer();
     for (const bool answers : {false, true}) {
         EXPECT_TRUE(picks_up(rig.user("carol"), {.position = 3}));
-        EXPECT_FALSE(picks_up(rig.user("carol"), {.position = 3})); // once is enough
+        EXPECT_FALSE(picks_up(rig.user("carol"), {.position = 3})); // only one pickup at a time
         const fake_call_ptr carol = rig.carol.call();
         answers ? carol->answer() : carol->hang_up(cause_user_busy);
         EXPECT_TRUE(anna->joined_anew_with(answers ? *carol : *music));
@@ -143,7 +143,7 @@ TEST(pbx_park, call_waits_on_when_who_would_take_it_declines) {
     EXPECT_TRUE(music->closed());
 }
 
-TEST(pbx_park, call_is_taken_by_another_while_it_rings_at_who_does_not_answer) {
+TEST(pbx_park, another_user_can_retrieve_a_call_that_rings_unanswered) {
     office rig;
     rig.put_user("bob", "20", {"<grp name='sales' mode='active'/>"});
     rig.put_user("carol", "30", {"<grp name='sales'/>"});
@@ -158,7 +158,7 @@ TEST(pbx_park, call_is_taken_by_another_while_it_rings_at_who_does_not_answer) {
     EXPECT_TRUE(anna->joined_anew_with(*taken));
 }
 
-TEST(pbx_park, party_that_held_the_call_gets_its_music_back) {
+TEST(pbx_park, the_holding_party_gets_its_music_back) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     park(rig.leg_of("bob"), rig.user("bob"), 3);
@@ -173,7 +173,7 @@ TEST(pbx_park, party_that_held_the_call_gets_its_music_back) {
     EXPECT_TRUE(anna->joined_anew_with(*music));
 }
 
-TEST(pbx_park, phone_gets_the_position_that_it_asks_for_or_the_lowest_free_one) {
+TEST(pbx_park, a_phone_gets_the_requested_position_or_the_lowest_free_one) {
     office rig;
     std::string results;
     for (const int32_t position : {1, any_position, any_position, 1}) {
@@ -196,7 +196,7 @@ static void set_clock(uint32_t hour, uint32_t minute, uint32_t second) {
     kernel::set_date(kernel::local_to_date(day));
 }
 
-TEST(pbx_wakeup, calls_the_user_at_his_time_and_joins_him_with_the_target) {
+TEST(pbx_wakeup, calls_the_user_on_time_and_connects_the_target) {
     office rig;
     set_clock(6, 59, 55);
     rig.put_user("bob", "20",
@@ -220,7 +220,7 @@ TEST(pbx_wakeup, calls_the_user_at_his_time_and_joins_him_with_the_target) {
     EXPECT_FALSE(rig.bob.call());
 }
 
-TEST(pbx_wakeup, tries_again_as_often_as_ordered) {
+TEST(pbx_wakeup, retries_as_often_as_configured) {
     office rig;
     set_clock(12, 0, 0);
     rig.put_user("bob", "20", {"<wakeup h='7' m='30' retry='2'/>"});

@@ -19,7 +19,7 @@ static std::string new_party(const fake_call& told) {
     return std::string(told.last<fty_event_ct_complete>().redirection.number.digits());
 }
 
-TEST(pbx_hold, by_a_phone_passes_as_it_is) {
+TEST(pbx_hold, a_hold_by_a_phone_is_passed_on_unchanged) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     bob->say_facility(fty_event_hold_notify{});
@@ -30,7 +30,7 @@ TEST(pbx_hold, by_a_phone_passes_as_it_is) {
     EXPECT_FALSE(rig.tones().take_call());
 }
 
-TEST(pbx_hold, by_an_application_plays_music_until_the_retrieve) {
+TEST(pbx_hold, a_hold_by_an_application_plays_music_until_retrieved) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     rig.leg_of("bob").hold_request();
@@ -47,7 +47,7 @@ TEST(pbx_hold, by_an_application_plays_music_until_the_retrieve) {
     EXPECT_EQ(rig.leg_of("anna").state().call_flags(), 5);
     EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_HOLD_NOTIFY) SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
 
-    // Music that fails ends no call, and none outlives its listener.
+    // Failed music ends no call, and none outlives its listener.
     rig.leg_of("bob").hold_request();
     rig.tones().take_call()->hang_up();
     rig.leg_of("anna").hold_request();
@@ -57,7 +57,7 @@ TEST(pbx_hold, by_an_application_plays_music_until_the_retrieve) {
     EXPECT_TRUE(unanswered->closed());
 }
 
-TEST(pbx_hold, by_applications_of_both_lasts_until_both_retrieve) {
+TEST(pbx_hold, a_hold_by_applications_on_both_sides_lasts_until_both_retrieve) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     rig.leg_of("bob").hold_request();
@@ -74,7 +74,7 @@ TEST(pbx_hold, by_applications_of_both_lasts_until_both_retrieve) {
     EXPECT_TRUE(anna->joined_anew_with(*bob));
 }
 
-TEST(pbx_hold, by_an_application_ends_when_the_phone_retrieves) {
+TEST(pbx_hold, a_hold_by_an_application_ends_when_the_phone_retrieves) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     for (const bool asks : {false, true}) {
@@ -82,7 +82,7 @@ TEST(pbx_hold, by_an_application_ends_when_the_phone_retrieves) {
         rig.tones().take_call()->answer();
         anna->heard(), bob->heard();
         bob->say_facility(asks ? event(fty_event_remote_hold{}) : event(fty_event_hold_notify{}));
-        EXPECT_EQ(anna->heard(), ""); // a second hold would end her music
+        EXPECT_EQ(anna->heard(), ""); // a second hold would end Anna's music
         bob->say_facility(asks ? event(fty_event_remote_retrieve{})
                                : event(fty_event_retrieve_notify{}));
         EXPECT_EQ(anna->heard(), "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)");
@@ -93,7 +93,7 @@ TEST(pbx_hold, by_an_application_ends_when_the_phone_retrieves) {
     }
 }
 
-TEST(pbx_transfer, leaves_on_hold_whom_an_application_has_there) {
+TEST(pbx_transfer, keeps_a_party_on_hold_that_an_application_holds) {
     office rig;
     for (const bool consults : {false, true}) {
         const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
@@ -119,7 +119,7 @@ TEST(pbx_transfer, leaves_on_hold_whom_an_application_has_there) {
     }
 }
 
-TEST(pbx_transfer, blind_one_keeps_the_old_call_until_the_target_answers) {
+TEST(pbx_transfer, a_blind_transfer_keeps_the_old_call_until_the_target_answers) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     bob->say_facility(transfer_to("30"));
@@ -140,7 +140,7 @@ TEST(pbx_transfer, blind_one_keeps_the_old_call_until_the_target_answers) {
     EXPECT_TRUE(anna->closed());
 }
 
-TEST(pbx_transfer, blind_one_that_fails_leaves_the_old_call) {
+TEST(pbx_transfer, a_failed_blind_transfer_leaves_the_old_call) {
     office rig;
     rig.define_filter();
     const pbx_phone dave = rig.add_phone("dave", "40");
@@ -151,7 +151,7 @@ TEST(pbx_transfer, blind_one_that_fails_leaves_the_old_call) {
         if (const fake_call_ptr in = dave.call())
             in->hang_up(cause_user_busy);
         EXPECT_EQ(bob->heard(), "SIG_FACILITY(FTY_CT_INITIATE_RESULT)") << number;
-        EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().error, 1007); // phones read 1006
+        EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().error, 1007); // phones expect 1006
         EXPECT_EQ(bob->last<fty_event_ct_initiate_result>().cause, cause);
     }
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "bob");
@@ -160,7 +160,7 @@ TEST(pbx_transfer, blind_one_that_fails_leaves_the_old_call) {
     EXPECT_EQ(anna->heard(), "");
 }
 
-TEST(pbx_transfer, who_has_hung_up_is_called_back_for_one_failure_at_a_time) {
+TEST(pbx_transfer, after_failures_the_transferring_user_is_called_back_one_at_a_time) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40");
     std::vector<fake_call_ptr> transferred, at_carol;
@@ -185,7 +185,7 @@ TEST(pbx_transfer, who_has_hung_up_is_called_back_for_one_failure_at_a_time) {
     EXPECT_EQ(transferred[1]->cause(), cause_call_rejected);
 }
 
-TEST(pbx_transfer, attended_one_joins_the_far_parties) {
+TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto [consulting, carol] = rig.connect(rig.bob, "30", rig.carol);
@@ -197,7 +197,7 @@ TEST(pbx_transfer, attended_one_joins_the_far_parties) {
     EXPECT_FALSE(rig.carol.call());
 }
 
-TEST(pbx_transfer, joins_two_calls_that_have_the_same_identifier) {
+TEST(pbx_transfer, joins_two_calls_with_the_same_identifier) {
     office rig;
     const auto connect = [](const pbx_phone& from, const char* number, const pbx_phone& at) {
         sig_event_setup setup = pbx_phone::setup_to(number);
@@ -212,7 +212,7 @@ TEST(pbx_transfer, joins_two_calls_that_have_the_same_identifier) {
     EXPECT_TRUE(anna->joined_anew_with(*carol));
 }
 
-TEST(pbx_transfer, ends_a_hold_as_it_began) {
+TEST(pbx_transfer, ends_a_hold_in_the_way_it_began) {
     for (const bool asked : {false, true}) {
         office rig;
         const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
@@ -225,7 +225,7 @@ TEST(pbx_transfer, ends_a_hold_as_it_began) {
     }
 }
 
-TEST(pbx_transfer, by_who_hangs_up_at_once_ends_his_hold) {
+TEST(pbx_transfer, hanging_up_immediately_after_a_transfer_ends_the_hold) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     bob->say_facility(fty_event_remote_hold{});
@@ -237,7 +237,7 @@ TEST(pbx_transfer, by_who_hangs_up_at_once_ends_his_hold) {
     EXPECT_EQ(new_party(*anna), "30");
 }
 
-TEST(pbx_transfer, to_a_call_that_still_rings_follows_its_diversions) {
+TEST(pbx_transfer, to_a_ringing_call_follows_its_diversions) {
     office rig;
     const pbx_phone dave = rig.add_phone("dave", "40");
     rig.put_user("carol", "30", {"<cd type='cfnr'><ep e164='40'/></cd>"});
@@ -256,7 +256,7 @@ TEST(pbx_transfer, to_a_call_that_still_rings_follows_its_diversions) {
     EXPECT_TRUE(anna->joined_anew_with(*in));
 }
 
-TEST(pbx_transfer, to_a_call_that_still_rings_comes_back_when_it_is_declined) {
+TEST(pbx_transfer, to_a_ringing_call_returns_when_declined) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
@@ -269,7 +269,7 @@ TEST(pbx_transfer, to_a_call_that_still_rings_comes_back_when_it_is_declined) {
     EXPECT_TRUE(anna->joined_anew_with(*again));
 }
 
-TEST(pbx_transfer, identity_lets_a_setup_take_a_call_over_once_and_for_ten_seconds) {
+TEST(pbx_transfer, an_identity_allows_one_setup_to_take_over_a_call_within_ten_seconds) {
     office rig;
     const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
     const auto claim = [&](uint32_t identity) {
@@ -287,7 +287,7 @@ TEST(pbx_transfer, identity_lets_a_setup_take_a_call_over_once_and_for_ten_secon
     EXPECT_EQ(claim(identity)->cause(), cause_unallocated_number);
 }
 
-TEST(pbx_transfer, restricted_party_stays_unnamed) {
+TEST(pbx_transfer, a_restricted_party_stays_unnamed) {
     office rig;
     sig_event_setup secret = pbx_phone::setup_to("20");
     secret.cgpn = party_number::from_text("R");
@@ -300,7 +300,7 @@ TEST(pbx_transfer, restricted_party_stays_unnamed) {
     EXPECT_EQ(carol->last<fty_event_ct_complete>().redirection, fty_party());
 }
 
-TEST(pbx_transfer, who_withholds_his_number_isnt_named_to_the_target) {
+TEST(pbx_transfer, a_caller_with_a_withheld_number_is_not_named_to_the_target) {
     office rig;
     sig_event_setup secret = pbx_phone::setup_to("20");
     secret.cgpn = party_number::from_text("R");
@@ -317,7 +317,7 @@ TEST(pbx_transfer, who_withholds_his_number_isnt_named_to_the_target) {
     EXPECT_EQ(rig.anna.call()->last<fty_event_ct_setup>().transferring.digits(), "10");
 }
 
-TEST(pbx_transfer, of_one_outside_line_to_another_may_be_forbidden) {
+TEST(pbx_transfer, from_one_outside_line_to_another_may_be_forbidden) {
     office rig("/no-ext-transfer");
     const pbx_phone line = rig.add_gateway();
     const auto [outside, bob] = rig.connect(line, "20", rig.bob);
@@ -335,7 +335,7 @@ TEST(pbx_transfer, redirection_leaves_the_old_party_only_when_the_new_one_rings)
     EXPECT_FALSE(bob->is_over());
     EXPECT_TRUE(redirect(rig.leg_of("anna"), rig.user("bob"), sig_party::from_text("30")));
 
-    // Who isn't taken there comes back.
+    // A party rejected by the target comes back.
     rig.carol.call()->hang_up(cause_user_busy);
     EXPECT_TRUE(bob->closed());
     const fake_call_ptr again = rig.bob.call();

@@ -147,7 +147,7 @@ TEST(pbx_trunk, failing_calls_from_the_line_are_diverted) {
         {"rej", "20", true, cause_ie::of(21), "21"},
         {"no-resp", "20", false, cause_ie::of(18), "carol 20"},
         {"no-resp", "20", true, {}, "carol 20"},
-        {"no-resp", "40", false, {}, "carol 40"}, // he has no phone
+        {"no-resp", "40", false, {}, "carol 40"}, // dave has no phone
     };
     for (const auto& [destination, dialled, rings, cause, fate] : cases) {
         SCOPED_TRACE(lib_string("%s %s %i", destination, dialled, cause.value()));
@@ -185,7 +185,7 @@ TEST(pbx_trunk, diverts_once_for_each_reason) {
     EXPECT_EQ(rig.anna.call()->last<fty_event_diverting_leg2>().counter, 1);
 }
 
-TEST(pbx_trunk, no_call_from_the_line_leaves_by_it) {
+TEST(pbx_trunk, no_call_from_the_line_returns_to_the_line) {
     trunk_office rig("int-loopback='true'", "<loopback e164='30'/>");
     rig.call_in("0123");
     EXPECT_TRUE(rig.carol.call());
@@ -204,7 +204,7 @@ TEST(pbx_trunk, no_call_from_the_line_leaves_by_it) {
     EXPECT_EQ(rig.call_in("0123")->cause(), cause_unallocated_number);
 }
 
-TEST(pbx_trunk, the_number_it_presents_marks_its_callers_and_loops_back_too) {
+TEST(pbx_trunk, the_presented_number_prefixes_callers_and_is_looped_back) {
     trunk_office rig("");
     rig.put_user("line", "0",
                  {"<user fake='88'/>", "<device hw='first'/>",
@@ -217,7 +217,7 @@ TEST(pbx_trunk, the_number_it_presents_marks_its_callers_and_loops_back_too) {
     }
 }
 
-TEST(pbx_trunk, decides_who_the_line_sees_calling) {
+TEST(pbx_trunk, determines_the_caller_presented_to_the_line) {
     const struct {
         const char *attributes, *dialled, *seen;
     } cases[] = {
@@ -244,8 +244,8 @@ TEST(pbx_trunk, decides_who_the_line_sees_calling) {
     }
 }
 
-// A phone that was told whom to call says that it was transferred, but not always by whom.
-TEST(pbx_trunk, who_names_nobody_in_his_place_keeps_his_number_outside) {
+// A phone that was told to call a new party reports the transfer, but not always by whom.
+TEST(pbx_trunk, a_withheld_number_stays_withheld_if_no_other_party_is_named) {
     trunk_office rig("diverting='1'");
     const event claims[] = {fty_event_ct_setup{.id = 7}, fty_event_diverting_leg2{.counter = 1}};
     for (const event& claim : claims) {
@@ -260,7 +260,7 @@ TEST(pbx_trunk, who_names_nobody_in_his_place_keeps_his_number_outside) {
     }
 }
 
-TEST(pbx_trunk, who_has_also_rung_outside_keeps_her_number_inside) {
+TEST(pbx_trunk, the_number_presented_outside_is_not_used_inside) {
     trunk_office rig("out-cgpn='77'");
     rig.put_user("bob", "20", {"<fork e164='0171'/>"});
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
@@ -269,7 +269,7 @@ TEST(pbx_trunk, who_has_also_rung_outside_keeps_her_number_inside) {
     EXPECT_EQ(rig.carol.call()->setup().cgpn.digits(), "10");
 }
 
-TEST(pbx_trunk, each_gateway_sees_who_transfers_as_the_restricted_caller) {
+TEST(pbx_trunk, each_gateway_gets_the_transferring_user_as_a_restricted_caller) {
     trunk_office rig("diverting='1' restricted='1' no-name='1'");
     const pbx_phone spare = rig.register_phone("second");
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
@@ -288,7 +288,7 @@ TEST(pbx_trunk, each_gateway_sees_who_transfers_as_the_restricted_caller) {
     EXPECT_FALSE(talk.caller->is_over());
 }
 
-TEST(pbx_trunk, its_gateways_are_asked_for_presence_unless_they_have_none) {
+TEST(pbx_trunk, its_gateways_are_asked_for_presence_unless_disabled) {
     for (const bool has_none : {false, true}) {
         trunk_office rig(has_none ? "no-subscribe='true'" : "");
         sig_event_setup setup =
@@ -299,7 +299,7 @@ TEST(pbx_trunk, its_gateways_are_asked_for_presence_unless_they_have_none) {
     }
 }
 
-TEST(pbx_trunk, digits_behind_the_prefix_dial_a_name) {
+TEST(pbx_trunk, digits_after_the_prefix_dial_a_name) {
     trunk_office rig("num-name='room' num-prefix='3'");
     const pbx_phone room = rig.add_phone("room12", "");
     rig.call_in("312");
@@ -320,7 +320,7 @@ TEST(pbx_trunk, digits_behind_the_prefix_dial_a_name) {
     EXPECT_EQ(rig.line.call()->setup().cgpn.digits(), "312");
 }
 
-TEST(pbx_trunk, a_faked_connect_is_the_only_one) {
+TEST(pbx_trunk, an_early_connect_is_sent_only_once) {
     trunk_office rig("fake-conn='true' auto-hangup='true'");
     const pbx_phone far = rig.add_gateway("far", "8");
     const fake_call_ptr in = rig.call_in("8123"), out = far.call();
@@ -342,7 +342,7 @@ TEST(pbx_trunk, a_faked_connect_is_the_only_one) {
     EXPECT_TRUE(in->closed() && out->closed());
 }
 
-TEST(pbx_trunk, a_call_gets_the_line_it_asks_for_or_the_lowest) {
+TEST(pbx_trunk, a_call_gets_the_requested_line_or_the_lowest_free_one) {
     trunk_office rig("");
     const auto line_of_call = [&](uint32_t wanted = ~0u) {
         rig.anna.dial(pbx_phone::setup_to(
@@ -357,7 +357,7 @@ TEST(pbx_trunk, a_call_gets_the_line_it_asks_for_or_the_lowest) {
     EXPECT_EQ(line_of_call(), 0);
 }
 
-TEST(pbx_trunk, hands_a_diversion_back_to_the_line) {
+TEST(pbx_trunk, returns_a_diversion_to_the_line) {
     trunk_office rig("reroute='1'");
     rig.put_user("bob", "20", {"<cd type='cfu'><ep e164='0123'/></cd>"});
     const fake_call_ptr in = rig.call_in("20");
@@ -365,7 +365,7 @@ TEST(pbx_trunk, hands_a_diversion_back_to_the_line) {
     EXPECT_FALSE(rig.line.call());
 }
 
-TEST(pbx_trunk, conversations_outlast_a_change_but_not_the_deletion) {
+TEST(pbx_trunk, calls_survive_a_change_but_not_the_deletion_of_the_trunk) {
     trunk_office rig("num-name='b' num-prefix='99'");
     const conversation talk = rig.connect(rig.anna, "0123", rig.line);
     const fake_call_ptr dialling = rig.call_in("9", false);

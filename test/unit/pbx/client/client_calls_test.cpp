@@ -30,8 +30,8 @@ static sig_event_alert at_lunch() {
                 fty_event_presence_notify{.activity = presence::lunch, .note = "<soon>"}))};
 }
 
-// The phone answers the PBX, which then has it place the call.
-TEST_F(client_calls, one_client_has_a_call_placed_and_another_takes_it) {
+// Anna's phone accepts the order, and the PBX then has it place the call.
+TEST_F(client_calls, one_client_places_a_call_and_another_answers_it) {
     EXPECT_EQ(of_anna.ask("call-initiate", {{"hw", "anna"}, {"number", "20"}, {"name", ""}}), "ok");
     const fake_call_ptr order = anna.call();
     ASSERT_TRUE(order);
@@ -125,7 +125,7 @@ TEST_F(client_calls, are_transferred) {
     EXPECT_EQ(of_carol.updates(), "<update-call id='0' state='connected' number='20' name='bob'/>");
 }
 
-TEST_F(client_calls, name_who_is_transferred_while_it_rings) {
+TEST_F(client_calls, name_the_transferred_party_while_it_rings) {
     connect(anna, "20", bob);
     bob.dial("30");
     carol.call()->alert();
@@ -136,7 +136,7 @@ TEST_F(client_calls, name_who_is_transferred_while_it_rings) {
                               "state='connected' number='20' name='bob'"));
 }
 
-TEST_F(client_calls, have_the_name_of_the_dialled_number_until_another_answers) {
+TEST_F(client_calls, show_the_name_of_the_dialled_number_until_another_party_answers) {
     put_user("dora", "40", {"<cd type='cfu'><ep e164='30'/></cd>"});
     bob.dial("40");
     carol.call()->alert();
@@ -144,7 +144,7 @@ TEST_F(client_calls, have_the_name_of_the_dialled_number_until_another_answers) 
         "<update-call id='0' state='alerting' number='40' name='dora'/>"));
 }
 
-TEST_F(client_calls, name_nobody_who_has_not_answered) {
+TEST_F(client_calls, do_not_name_a_party_before_it_answers) {
     connect(bob, "10", anna);
     EXPECT_EQ(of_anna.ask("call-transfer", {{"id", "0"}, {"number", "30"}, {"name", ""}}), "ok");
     carol.call()->alert();
@@ -157,7 +157,7 @@ TEST_F(client_calls, keep_their_number_while_they_are_parked) {
     connect(anna, "20", bob);
     const std::string parked = "<update-call id='0' state='parked' number='10' name='anna'/>";
     play(of_bob,
-         {{"call-unpark", {{"id", "0"}, {"hw", "bob"}}, ""}, // it isn't
+         {{"call-unpark", {{"id", "0"}, {"hw", "bob"}}, ""}, // it isn't parked
           {"call-park",
            {{"id", "0"}},
            "<update-call id='0' state='disconnecting' number='10' name='anna' cause='26'/>" +
@@ -175,7 +175,7 @@ TEST_F(client_calls, keep_their_number_while_they_are_parked) {
     EXPECT_TRUE(of_carol.updates().ends_with(parked));
 }
 
-TEST_F(client_calls, keep_a_withheld_caller_unknown_while_he_is_parked) {
+TEST_F(client_calls, keep_a_withheld_caller_unknown_while_parked) {
     sig_event_setup setup = pbx_phone::setup_to("20");
     setup.cgpn = party_number::from_text("R");
     const fake_call_ptr out = anna.dial(std::move(setup));
@@ -187,7 +187,7 @@ TEST_F(client_calls, keep_a_withheld_caller_unknown_while_he_is_parked) {
                    "<update-call id='0' state='parked'/><update-call id='0' state='parked'/>"}});
 }
 
-TEST_F(client_calls, keep_a_withheld_party_unknown_whom_a_transfer_brings) {
+TEST_F(client_calls, keep_a_withheld_party_unknown_after_a_transfer) {
     sig_event_setup setup = pbx_phone::setup_to("30");
     setup.cgpn = party_number::from_text("R");
     anna.dial(std::move(setup));
@@ -201,7 +201,7 @@ TEST_F(client_calls, keep_a_withheld_party_unknown_whom_a_transfer_brings) {
                                 "<update-call id='0' state='disconnected'/><remove-call id='0'/>");
 }
 
-TEST_F(client_calls, name_whom_their_user_has_called_whatever_the_network_withholds) {
+TEST_F(client_calls, name_the_dialled_party_even_if_the_network_withholds_its_number) {
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
     anna.dial("0123456");
     line.call()->say(sig_event_conn{.cn = party_number::from_text("R123456")});
@@ -209,7 +209,7 @@ TEST_F(client_calls, name_whom_their_user_has_called_whatever_the_network_withho
         "<update-call id='0' state='connected' number='R123456' name='line'/>"));
 }
 
-TEST_F(client_calls, name_whom_the_network_has_put_in_the_place_of_their_party) {
+TEST_F(client_calls, name_the_party_that_the_network_has_connected_instead) {
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});
     anna.dial("0123456");
     const fake_call_ptr out = line.call();
@@ -223,14 +223,14 @@ TEST_F(client_calls, name_whom_the_network_has_put_in_the_place_of_their_party) 
         of_anna.updates().ends_with("<update-call id='0' state='connected' number='0777'/>"));
 }
 
-TEST_F(client_calls, are_steered_at_the_phone) {
+TEST_F(client_calls, control_the_phone) {
     sig_event_setup setup = pbx_phone::setup_to("20");
     setup.cgpn = party_number::from_text("R");
     anna.dial(std::move(setup));
     const fake_call_ptr in = bob.call();
     in->alert();
     EXPECT_TRUE(of_bob.updates().ends_with("<update-call id='0' state='alerting'/>"));
-    EXPECT_EQ(of_bob.ask("call-dtmf", {{"id", "0"}, {"digits", "1"}}), "ok"); // not this phone
+    EXPECT_EQ(of_bob.ask("call-dtmf", {{"id", "0"}, {"digits", "1"}}), "ok"); // unsupported here
     user("bob").calls().legs().front()->marks().accepts_key_presses = true;
     in->heard();
     const pbx_client_app::argument_list call{{"id", "0"}}, phone{{"hw", "bob"}};
@@ -246,13 +246,13 @@ TEST_F(client_calls, are_steered_at_the_phone) {
     EXPECT_EQ(stack().gatekeeper.last<ras_event_tarvelonics_data>().data.str(),
               std::string("<video active=\"true\"/>") + '\0');
     EXPECT_EQ(stack().gatekeeper.last<ras_event_tarvelonics_data>().reference, bob.reference);
-    EXPECT_EQ(of_bob.ask("call-clear", call), "ok"); // it rings
+    EXPECT_EQ(of_bob.ask("call-clear", call), "ok"); // while it rings
     EXPECT_EQ(in->cause(), 17);
 }
 
-// ---- Who can be reached
+// ---- Reachability
 
-TEST_F(client_calls, tell_who_can_be_reached) {
+TEST_F(client_calls, report_the_users_that_can_be_reached) {
     put_entry("carol", {{"h323", "carol"},
                         {"e164", "30"},
                         {"pbx", "<user/>"},
@@ -293,7 +293,7 @@ static struct display_type final : pbx_pseudo_handler {
     }
 } test_display_type;
 
-TEST_F(client_calls, show_displays_that_can_forge_nothing) {
+TEST_F(client_calls, show_displays_as_text_only) {
     put_user("display", "40", {"<user/>", "<pseudo type='test-display'/>"});
     play(of_anna, {{"gui-add",
                     {{"number", "40"}, {"name", ""}},

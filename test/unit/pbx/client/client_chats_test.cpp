@@ -20,7 +20,7 @@ protected:
                                      "/appshare-audience-url http://a.example")
         : client_rig("/audioconf 7%r " + meetings) {}
 
-    // Anna's first chat, with Bob.
+    // Starts Anna's first chat, with Bob.
     void begin_chat() {
         anna.ask("im-add", {{"pseudo", ""}});
         invite("20");
@@ -37,7 +37,7 @@ protected:
     const std::string at_login = anna.updates() + bob.updates() + carol.updates();
 };
 
-TEST_F(pbx_client_chatting, three_talk_through_one_of_them) {
+TEST_F(pbx_client_chatting, three_users_chat_through_one_of_them) {
     const struct {
         pbx_client_app& by;
         const char* message;
@@ -143,7 +143,7 @@ TEST_F(pbx_client_chatting, three_talk_through_one_of_them) {
     }
 }
 
-TEST_F(pbx_client_chatting, what_a_sip_phone_says_goes_on_to_the_others) {
+TEST_F(pbx_client_chatting, messages_of_a_sip_phone_reach_the_other_participants) {
     sig_event_setup setup = pbx_phone::setup_to("10", facility_list(fty_event_im_setup{}));
     setup.media = {};
     const fake_call_ptr phone = bobs_phone.dial(std::move(setup));
@@ -160,7 +160,7 @@ TEST_F(pbx_client_chatting, what_a_sip_phone_says_goes_on_to_the_others) {
     phone->hang_up();
 }
 
-TEST_F(pbx_client_chatting, who_declines_or_is_unknown_leaves) {
+TEST_F(pbx_client_chatting, a_participant_who_declines_or_is_unknown_is_removed) {
     play(anna, {{"im-add",
                  {{"pseudo", ""}},
                  "<add-im id='0' meeting-support='true' audioconf-support='true'/>"},
@@ -204,7 +204,7 @@ TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
         return std::string(order->last<fty_event_ct_initiate>().rerouting.digits());
     };
     EXPECT_EQ(dialled("7"), "707");
-    EXPECT_EQ(dialled(""), ""); // one at a time
+    EXPECT_EQ(dialled(""), ""); // only one conference at a time
     phones().open_calls().front()->hang_up();
     anna.ask("im-audioconf", {{"id", "0"}, {"hw", "none"}, {"reserve", ""}});
     EXPECT_EQ(dialled("120"), "799");
@@ -220,7 +220,7 @@ TEST_F(pbx_client_chatting, a_conference_gets_a_number) {
     EXPECT_EQ(bob.updates(), "<recv-im id='0' sender='anna' text='tel:703' direction='incoming'/>");
 }
 
-TEST_F(pbx_client_chatting, what_a_peer_sends_forges_nothing) {
+TEST_F(pbx_client_chatting, messages_of_a_peer_cannot_forge_updates) {
     struct peer final : pbx_im_session_ep {
         void im_state_changed(pbx_im_session&, im_state) override {}
         void im_recv(const fty_event_im_message&) override {}
@@ -244,14 +244,14 @@ TEST_F(pbx_client_chatting, what_a_peer_sends_forges_nothing) {
                   *content ? head + ">" + content + "</update-im-call-participants>" : head + "/>");
     }
     chat->send(app, {.sender = "bob\1",
-                     .message = "a\v\xff\xc0\x80\xed\xa0\x80 \xc3\xa4"}); // in part no XML
+                     .message = "a\v\xff\xc0\x80\xed\xa0\x80 \xc3\xa4"}); // partly invalid in XML
     serial_queue_run();
     EXPECT_EQ(anna.updates(),
               "<recv-im id='0' sender='bob' text='a \xc3\xa4' direction='incoming'/>");
     chat->leave(app);
 }
 
-TEST_F(pbx_client_chatting, a_status_is_open_only_by_that_word) {
+TEST_F(pbx_client_chatting, only_the_word_open_opens_a_status) {
     for (const auto& [status, open] :
          {std::pair{"open", true}, {"Open", false}, {"open", true}, {"", false}}) {
         anna.ask("im-status-update", {{"status", status}});
@@ -267,7 +267,7 @@ struct pbx_client_outside_meeting : pbx_client_chatting {
     }
 };
 
-TEST_F(pbx_client_outside_meeting, tells_why_there_is_none) {
+TEST_F(pbx_client_outside_meeting, reports_why_a_meeting_failed) {
     begin_chat();
     log().forget();
     anna.ask("im-meeting", {{"id", "0"}});
@@ -277,7 +277,7 @@ TEST_F(pbx_client_outside_meeting, tells_why_there_is_none) {
     EXPECT_EQ(log().last<log_event_error>().message.view(), told);
 }
 
-TEST(pbx_client_meeting, is_made_at_an_outside_service_and_deleted_with_its_chat) {
+TEST(pbx_client_meeting, is_created_at_an_outside_service_and_deleted_with_its_chat) {
     const auto centre = [](const std::string& reply) {
         return "<PlaceWareConfCenter>" + reply + "</PlaceWareConfCenter>";
     };
@@ -292,7 +292,7 @@ TEST(pbx_client_meeting, is_made_at_an_outside_service_and_deleted_with_its_chat
         centre("<GetPostingURLReply url='http://192.0.2.1:81/p'/>")};
     const struct {
         const char* options;
-        // Each has something of the request, and the reply to it.
+        // Each pair has a part of a request and the reply to it.
         std::vector<std::pair<const char*, std::string>> creation, deletion;
         const char *presenter, *audience; // the ends of their URLs
     } cases[] = {
@@ -355,7 +355,7 @@ TEST(pbx_client_meeting, is_made_at_an_outside_service_and_deleted_with_its_chat
         serve(deletion);
         EXPECT_TRUE(mem_client_count_is("pbx_client_im_meeting", 0));
 
-        anna.ask("im-add", {{"pseudo", ""}}); // ends before its meeting is there
+        anna.ask("im-add", {{"pseudo", ""}}); // it ends before its meeting exists
         anna.ask("im-meeting", {{"id", "1"}});
         anna.ask("im-remove", {{"id", "1"}});
         serve(creation), serve(deletion);

@@ -7,7 +7,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The arguments of a contact behind its id, in the order in which they are signed.
+// The arguments of a contact after its id, in the order in which they are signed.
 pbx_client_app::argument_list contact(const char* id, const char* type, const char* display,
                                       const char* number, const char* name) {
     pbx_client_app::argument_list all{{"type", type}, {"display", display}, {"number", number},
@@ -63,7 +63,7 @@ TEST(client_contacts, profiles_and_contacts_are_edited_and_survive_a_new_login) 
               "<add-reg addr='192.0.2.9' port='5001' hw='anna'/><update-presence/>");
 }
 
-TEST(client_contacts, a_contact_shows_just_what_he_grants) {
+TEST(client_contacts, a_contact_shows_only_the_information_it_grants) {
     client_rig rig;
     rig.add_account("anna", "10", "", {"<profile id='1' name='.'><c id='1' num='20'/></profile>"});
     const pbx_phone bobs_phone = rig.add_account("bob", "20");
@@ -124,14 +124,14 @@ TEST(client_contacts, a_contact_shows_just_what_he_grants) {
     EXPECT_TRUE(mem_client_count_is("pbx_client_contact", 0));
 }
 
-TEST(client_contacts, lists_of_grants_are_taken_whole_or_not_at_all) {
+TEST(client_contacts, lists_of_grants_are_accepted_whole_or_not_at_all) {
     client_rig rig;
     rig.add_account("anna", "10");
     pbx_client_app anna(rig, "anna");
     const struct {
         const char* message;
         const char* list;
-        const char* then; // the names, '*' for a group, and the rights
+        const char* then; // the names, with '*' for a group, and the rights
     } lists[] = {
         {"allow-update",
          "/allow /name Sales%20Team /grp true /online true /ids true /allow.end"
@@ -156,7 +156,7 @@ TEST(client_contacts, lists_of_grants_are_taken_whole_or_not_at_all) {
     }
 }
 
-TEST(client_contacts, all_grants_that_count_are_shown) {
+TEST(client_contacts, all_effective_grants_are_shown) {
     client_rig rig("/_access-online /_access-ids");
     rig.put_user("office", "", {"<pseudo type='config'/>", "<allow name='boss' note='true'/>"});
     rig.add_account("anna", "10", "config='office'",
@@ -172,7 +172,7 @@ TEST(client_contacts, all_grants_that_count_are_shown) {
                  "<allow name='bob' dialog='true'/></allow-result>"}});
 }
 
-TEST(client_contacts, a_profile_leaves_in_its_order) {
+TEST(client_contacts, contacts_of_a_deselected_profile_are_removed_in_order) {
     client_rig rig;
     rig.add_account("anna", "10", "",
                     {"<profile id='1' name='a'><c id='3' num='1' ext='tel'/>"
@@ -187,7 +187,7 @@ TEST(client_contacts, a_profile_leaves_in_its_order) {
                  "<profile id='2' name='b' active='true'/></update-profiles>"}});
 }
 
-TEST(client_contacts, a_user_keeps_his_presence_under_a_new_name) {
+TEST(client_contacts, a_user_keeps_their_presence_under_a_new_name) {
     client_rig rig;
     rig.add_account("anna", "10");
     rig.add_account("bob", "20");
@@ -203,7 +203,7 @@ TEST(client_contacts, a_user_keeps_his_presence_under_a_new_name) {
                  "<update-presence activity='lunch' display-activity='lunch'/>"}});
 }
 
-TEST(client_contacts, the_client_hears_when_the_lists_are_full) {
+TEST(client_contacts, the_client_is_notified_when_the_lists_are_full) {
     client_rig rig("", "/disable-presence");
     std::string profile = "<profile id='1' name='.'><c id='1' num='10'/>";
     for (int id = 2; id <= 1000; ++id)

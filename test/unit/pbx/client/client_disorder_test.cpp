@@ -1,5 +1,4 @@
-// Clients, phones and the administrator do anything at any time. When all have gone, nothing is
-// left.
+// Clients, phones and the administrator act at random. At the end, no object may be left.
 #include "common/os/kernel.h"
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
@@ -106,7 +105,7 @@ private:
         phones_[user] = add(user);
     }
 
-    // With any values in the arguments that are signed.
+    // Sends a request with random values in its signed arguments.
     void client_acts() {
         static constexpr const char* requests[] = {
             "call-initiate hw number name",
@@ -154,7 +153,7 @@ private:
                                    : is_text        ? std::string(one_of(names))
                                                     : any_id());
         }
-        if (client->ask(words.words[0], arguments) != "ok") // it has ended
+        if (client->ask(words.words[0], arguments) != "ok") // the session has ended
             client = std::make_unique<pbx_client_app>(rig_, names[user]);
         client->updates();
     }
@@ -169,7 +168,7 @@ private:
 
 } // namespace
 
-TEST(client_disorder, leaves_nothing_behind) {
+TEST(client_disorder, leaves_no_objects) {
     play_disorder<client_disorder_players>(
         200, 80,
         {"pbx_client_session", "pbx_client_call", "pbx_client_makecall", "pbx_client_ep_request",

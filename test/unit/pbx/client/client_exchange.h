@@ -1,4 +1,4 @@
-// A client's requests and what they bring, as a table.
+// Tables of a client's requests and the updates that follow them.
 #pragma once
 
 #include "test/unit/rig/client_rig.h"
@@ -9,7 +9,7 @@ namespace tarv_os {
 
 struct client_exchange {
     const char* message;
-    pbx_client_app::argument_list arguments; // all that are signed
+    pbx_client_app::argument_list arguments; // all signed arguments
     std::string updates;
 };
 

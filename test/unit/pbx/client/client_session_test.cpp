@@ -19,7 +19,7 @@ struct client_log_rig : client_rig {
         logged();
     }
 
-    std::string logged() { // since the last call, without the numbers of sessions
+    std::string logged() { // the lines since the last call, without the session numbers
         std::string lines;
         for (const event& e : log().events)
             if (const auto* line = e.as<log_event_packet>())
@@ -64,7 +64,7 @@ TEST_F(pbx_client_sessions, bad_requests_change_nothing) {
     } cases[] = {
         {"profile-add", {{"name", "a"}}, "profile-add:b"},
         {"profile-add", {{"name", "a"}}, "profile-add:a", 1},
-        {"profile-add", {{"name", "a"}}, "profile-add:a", -1}, // again
+        {"profile-add", {{"name", "a"}}, "profile-add:a", -1}, // replayed
         {"profile-add", {{"name", "a"}}, "profile-add:a:"},
         {"profile-add", {{"name", long_name + "b"}}, "profile-add:" + long_name + "a"},
         {"profile-add", {}, "profile-add"},
@@ -85,7 +85,7 @@ TEST_F(pbx_client_sessions, bad_requests_change_nothing) {
     EXPECT_EQ(user("anna").record().profiles.size(), 1u);
 }
 
-TEST_F(pbx_client_sessions, need_a_realm_a_user_and_his_password) {
+TEST_F(pbx_client_sessions, need_a_realm_a_user_and_the_right_password) {
     put_user("open", "11");
     const struct {
         std::string name, password;
@@ -112,7 +112,7 @@ TEST_F(pbx_client_sessions, need_a_realm_a_user_and_his_password) {
     EXPECT_EQ(logged(), "invalid request (no session ID)\n");
 }
 
-TEST_F(pbx_client_sessions, wait_for_few_logins_at_a_time) {
+TEST_F(pbx_client_sessions, limit_the_number_of_pending_logins) {
     pbx_client_app client(*this, "anna"), first(*this), second(*this);
     for (int i = 0; i < 999; ++i)
         client.post("connect-request", {{"realm", "pbx.example"}});
@@ -121,10 +121,10 @@ TEST_F(pbx_client_sessions, wait_for_few_logins_at_a_time) {
     EXPECT_EQ(client.ask("call-clear", {{"id", "7"}}), "ok");
 }
 
-TEST_F(pbx_client_sessions, last_while_their_client_asks_for_news) {
+TEST_F(pbx_client_sessions, last_while_their_client_requests_updates) {
     pbx_client_app client(*this, "anna"), silent(*this);
     client.updates();
-    EXPECT_EQ(client.post("update-request", {{"seq", "8"}}), refused); // one waits already
+    EXPECT_EQ(client.post("update-request", {{"seq", "8"}}), refused); // one is already waiting
     run_for(749);
     EXPECT_EQ(client.updates(), "");
     logged();
@@ -165,7 +165,7 @@ TEST_F(pbx_client_sessions, change_the_password) {
         const std::string key = client.keys.secret(client.keys.server_nonce, client.next_number());
         return client.ask("password-update", {{"encrypted", hex_of_bytes(rc4(text, key))}});
     };
-    EXPECT_EQ(change(std::string(24, 'x')), refused); // no end
+    EXPECT_EQ(change(std::string(24, 'x')), refused); // the end is missing
     EXPECT_EQ(client.ask("password-update", {{"encrypted", "12"}}), refused);
     EXPECT_EQ(change(""), "ok");
     EXPECT_EQ(login_password(user("anna")), "secret-anna");
@@ -175,7 +175,7 @@ TEST_F(pbx_client_sessions, change_the_password) {
     EXPECT_NE(pbx_client_app(*this).log_in("anna", "new"), bad_login);
 }
 
-TEST_F(pbx_client_sessions, what_outlives_them_ends_in_the_order_in_which_it_came) {
+TEST_F(pbx_client_sessions, objects_that_outlive_them_end_in_the_order_of_creation) {
     struct farewell final : serial {
         explicit farewell(std::string& said) : serial("FAREWELL"), said(said) {}
         ~farewell() override { said += number; }
@@ -186,7 +186,7 @@ TEST_F(pbx_client_sessions, what_outlives_them_ends_in_the_order_in_which_it_cam
     std::array<std::unique_ptr<farewell>, 3> searches;
     for (auto& each : searches)
         each = std::make_unique<farewell>(said);
-    std::ranges::sort(searches); // wherever they stand in memory
+    std::ranges::sort(searches); // regardless of their addresses in memory
     {
         const char* const words[] = {"pbx_client", "SECOND"};
         pbx_client second(pbx().module(), words);

@@ -10,7 +10,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Anna has a bit of everything, and access to a reporting application.
+// Anna has some of every setting, and access to a reporting application.
 struct client_settings : testing::Test, client_rig {
     client_settings()
         : client_rig("/reporting-type 3 /reporting-host reports.example"
@@ -28,7 +28,7 @@ struct client_settings : testing::Test, client_rig {
     const std::string& stored_phone() const { return user("anna").record().phone; }
 };
 
-// An update of the diversions in force and the targets that are kept.
+// An update with the active diversions and the stored targets.
 std::string diversions(const std::string& active, const std::string& kept) {
     const auto list = [](const std::string& name, const std::string& targets) {
         return targets.empty() ? "<" + name + "/>" : "<" + name + ">" + targets + "</" + name + ">";
@@ -62,7 +62,7 @@ TEST_F(client_settings, a_login_shows_them) {
         "<add-reg addr='192.0.2.9' port='5001' hw='anna'/><update-presence/>");
 }
 
-TEST_F(client_settings, a_phone_that_has_a_new_version_and_leaves_is_followed) {
+TEST_F(client_settings, follows_a_phone_that_gets_a_new_version_and_unregisters) {
     pbx_client_app anna(*this, "anna");
     anna.updates();
     const context_t phone = user("anna").registrations().first()->reference();
@@ -77,7 +77,7 @@ TEST_F(client_settings, a_phone_that_has_a_new_version_and_leaves_is_followed) {
     EXPECT_EQ(anna.updates(), "<remove-reg addr='192.0.2.9' port='5001'/><update-presence/>");
 }
 
-TEST_F(client_settings, targets_of_diversions_are_kept_with_the_user) {
+TEST_F(client_settings, targets_of_diversions_are_stored_with_the_user) {
     pbx_client_app anna(*this, "anna");
     anna.updates();
     const std::string to_30 = "<cfnr number='30'/>", office = "<cfb number='99'/>",
@@ -103,11 +103,11 @@ TEST_F(client_settings, targets_of_diversions_are_kept_with_the_user) {
 
     play(anna, {{"cfx-update", target("type", "cfu", ""), diversions(to_30, office)}});
     EXPECT_EQ(stored_phone(), "<phone><ring id='1' vol='0'/><ldap id='1' pw='key'/></phone>");
-    play(anna, {{"cfx-update-activate", // nobody can be called at that
+    play(anna, {{"cfx-update-activate", // the number can't be called
                  target("type", "cfb", "x"), diversions(to_30, "<cfb number='x'/>")}});
 }
 
-TEST_F(client_settings, mobiles_are_switched_and_get_another_number) {
+TEST_F(client_settings, mobiles_are_switched_and_get_a_new_number) {
     pbx_client_app anna(*this, "anna");
     anna.updates();
     const auto mobile = [](const std::string& attributes) {
@@ -125,7 +125,7 @@ TEST_F(client_settings, mobiles_are_switched_and_get_another_number) {
          });
 }
 
-TEST_F(client_settings, rules_of_diversion_are_taken_whole_or_not_at_all) {
+TEST_F(client_settings, rules_of_diversion_are_accepted_whole_or_not_at_all) {
     pbx_client_app anna(*this, "anna");
     const std::string booleans = "<bool name='night' value='false' reason='automatic'/>",
                       rules = "<cd type='cfu' bool='night' bool-not='true'><ep e164='+4930'/>"
@@ -148,7 +148,7 @@ TEST_F(client_settings, rules_of_diversion_are_taken_whole_or_not_at_all) {
     }
 }
 
-TEST(client_reporting, is_shown_where_it_runs_and_told_who_asks) {
+TEST(client_reporting, is_shown_at_its_host_and_gets_the_user_name) {
     const std::string zelko = "apps/tarvelonics-reporting/zelko/zelko.fcgi";
     for (const auto& [type, page] : {std::pair{1, "192.0.2.8/" + zelko},
                                      {3, "reports.example/" + zelko},

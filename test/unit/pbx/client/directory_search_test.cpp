@@ -11,7 +11,7 @@ namespace tarv_os {
 
 using field = directory_query::field;
 
-TEST(pbx_client_directory, asks_for_each_word_where_it_belongs) {
+TEST(pbx_client_directory, searches_for_each_word_in_the_right_attributes) {
     const phone_ldap_config plain{.attr = "cn"}, person{.obj = "person"},
         own{.obj = "(a=b)", .attr = "cn,,sn", .phone = "tel:D,:@", .mail = "m"};
     constexpr auto internal = directory_kind::internal, external = directory_kind::external;
@@ -42,7 +42,7 @@ TEST(pbx_client_directory, asks_for_each_word_where_it_belongs) {
         EXPECT_EQ(pbx_client_ldap_config(kind, settings, "PBX0").filter(query), filter);
 }
 
-// The external directory is another naming context of the box.
+// The external directory is another naming context on the same device.
 class pbx_client_search : public testing::Test, public client_rig {
 protected:
     pbx_client_search() {
@@ -78,7 +78,7 @@ protected:
     event_recorder<> book_;
 };
 
-TEST_F(pbx_client_search, joins_both_directories_and_shows_nobody_who_is_hidden) {
+TEST_F(pbx_client_search, merges_both_directories_and_omits_hidden_users) {
     add_account("anna", "10", {}, {phone});
     pbx_client_app anna(*this, "anna");
     const std::string bob = "<dial type='int' name='Bob'/><dial type='int' number='20'/>",
@@ -98,7 +98,7 @@ TEST_F(pbx_client_search, joins_both_directories_and_shows_nobody_who_is_hidden)
         EXPECT_EQ(search(anna, text), "<dirsearch-result/>") << text;
     EXPECT_EQ(search(anna, std::string(128, '*').c_str()), "<dirsearch-result/>");
 
-    // Numbers are those that he has to dial where he is.
+    // Numbers are shown as Carl must dial them from his node.
     add_account("carl", "31");
     put_entry("carl", {{"node", "north"}});
     pbx_client_app carl(*this, "carl");
@@ -106,13 +106,13 @@ TEST_F(pbx_client_search, joins_both_directories_and_shows_nobody_who_is_hidden)
                                     "<dial type='int' number='0730'/></result></dirsearch-result>");
 }
 
-TEST_F(pbx_client_search, runs_one_search_and_then_the_last_that_waits) {
+TEST_F(pbx_client_search, runs_one_search_and_then_only_the_last_waiting_one) {
     add_account("anna", "10", {}, {phone});
     pbx_client_app anna(*this, "anna");
     anna.updates();
     client_signature signature = anna.keys;
     signature.client_nonce = anna.keys.server_nonce;
-    uint32_t number = 42; // behind the login
+    uint32_t number = 42; // after the login
     for (const char* text : {"bobb", "nobody", "boc"}) {
         const std::string words = lib_string("dirsearch-request:%s:", text);
         anna.send(anna.partner,
@@ -132,7 +132,7 @@ TEST_F(pbx_client_search, runs_one_search_and_then_the_last_that_waits) {
     EXPECT_EQ(heard.find("<dirsearch-result/>"), heard.npos) << heard;
 }
 
-TEST_F(pbx_client_search, does_without_a_server_that_is_down) {
+TEST_F(pbx_client_search, works_without_a_server_that_is_down) {
     add_account("anna", "10", {}, {"<phone><ldap id='2' addr='192.0.2.1'/></phone>"});
     pbx_client_app anna(*this, "anna");
     for (int i = 0; i < 2; ++i) { // each search tries the server again
@@ -141,7 +141,7 @@ TEST_F(pbx_client_search, does_without_a_server_that_is_down) {
     }
 }
 
-TEST_F(pbx_client_search, names_a_caller_by_his_number) {
+TEST_F(pbx_client_search, finds_the_name_of_a_caller_by_number) {
     const pbx_phone phone_of_anna = add_account("anna", "10", {}, {phone}),
                     phone_of_carl = add_phone("carl", "31");
     const pbx_phone line = add_phone("line", "0", {"<user type='gw'/>"});

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-TEST(pbx_client_xml, from_outside_is_written_anew) {
+TEST(pbx_client_xml, from_outside_is_rewritten) {
     const std::pair<const char*, const char*> cases[] = {
         {"<a b='&lt;\"' c=\"'\"><d>1 &amp;amp; 2</d>&lt;/a></a>",
          "<a b=\"&lt;&quot;\" c=\"&apos;\"><d>1 &amp;amp; 2</d>&lt;/a&gt;</a>"},

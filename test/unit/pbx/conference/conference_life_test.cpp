@@ -1,4 +1,4 @@
-// The conference among the rest: in disorder, through rewrites of its entry, and with real SIP.
+// Conferences under random events, through rewrites of their entry, and with real SIP.
 #include "common/pbx/conference/conference_config.h"
 #include "common/pbx/pbx_pseudo.h"
 #include "common/pbx/record/record_xml.h"
@@ -49,7 +49,7 @@ public:
         serial_queue_run();
     }
 
-    // The object's end alone must end all its calls.
+    // Deleting the object alone must end all its calls.
     void wind_up() {
         rig_.phones().full = false;
         rig_.delete_entry("conf");
@@ -88,7 +88,7 @@ private:
             rig_.delete_entry("conf");
             return configure();
         case 1:
-            rig_.put_user("conf", "5"); // a plain user now
+            rig_.put_user("conf", "5"); // now a plain user
             return configure();
         case 2:
             return rig_.stack().unregister(one_of(mcus_).reference);
@@ -120,7 +120,7 @@ private:
                 announcer_reports_keys(*voice, pick({"4711", "4711", "13", "20", "3#", "1", "#"}));
     }
 
-    // What a stack does when it is joined anew.
+    // Sends the new offer of a caller whose media were reconnected.
     void caller_offers() {
         for (const char* name : callers)
             if (const auto& legs = rig_.user(name).calls().legs(); !legs.empty()) {
@@ -156,7 +156,7 @@ private:
         rig_.phones().full = one_in(20);
         if (!is_phone && one_in(2))
             return call.hang_up();
-        std::vector<pbx_connector_api*> legs; // that applications know
+        std::vector<pbx_connector_api*> legs; // known to applications
         for (const char* name : callers)
             std::ranges::copy(rig_.user(name).calls().legs(), std::back_inserter(legs));
         if (legs.empty())
@@ -244,13 +244,13 @@ TEST(pbx_conference_entry, keeps_all_options_through_rewrites) {
     }
 }
 
-// The caller and the MCU are SIP endpoints at one address.
+// The caller and the MCU are SIP endpoints at the same address.
 class pbx_conference_sip : public testing::Test, public h323_rig {
 protected:
     struct party {
         sip_peer dialog;
         unsigned port;
-        unsigned sends_to = 0; // by the last description that it got
+        unsigned sends_to = 0; // from the last SDP that it received
         bool ended = false;
 
         sip_extra sdp() const {
@@ -295,7 +295,7 @@ protected:
         messages += "> " + message;
         far.send_to({b.addr, 5060}, message);
     }
-    // Both agree to everything.
+    // Both accept every request.
     void follow() {
         for (int tick = 0; tick < 10; ++tick, run_for(1))
             for (const auto& datagram : far.take_datagrams())
@@ -326,14 +326,15 @@ protected:
     std::string messages;
 };
 
-TEST_F(pbx_conference_sip, a_caller_gives_his_pin_and_is_joined_with_the_mcu) {
+TEST_F(pbx_conference_sip, a_caller_enters_the_pin_and_is_connected_to_the_mcu) {
     post(carl.dialog.request("INVITE", carl.sdp()));
     follow();
     const fake_call_ptr voice = box.tones().take_call();
     ASSERT_TRUE(voice) << messages;
     voice->answer();
     follow();
-    // The fake source leaves its half of the unpause to the test. All unique ids are the same here.
+    // The fake source doesn't complete the unpause, so the test does. All unique ids are the same
+    // here.
     const uint32_t ref = std::max<uint32_t>(kernel::box_unique_id(), 1);
     auto& channel = box.user("carl").calls().legs().back()->media().end();
     channel.channel_xmit(channel_event_unpause_start{ref});

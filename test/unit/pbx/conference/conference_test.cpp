@@ -21,7 +21,7 @@ struct conference_office : office {
                   "<static-room room-number='13' media='av'/></pseudo>"});
     }
 
-    // A caller, and the source of his announcements.
+    // A caller, and the source of the announcements that they hear.
     struct guest {
         fake_call_ptr call, voice;
 
@@ -46,7 +46,7 @@ struct conference_office : office {
         return made;
     }
 
-    // What his stack does when it is joined anew.
+    // Sends the new offer of a caller whose media were reconnected.
     void offer_anew(const guest& who, const char* cn) {
         event done = channel_event_unpause_done{};
         leg_of(cn).media().pass_on(done);
@@ -58,7 +58,7 @@ struct conference_office : office {
     }
 };
 
-TEST(pbx_conference, joins_two_callers_at_the_mcu) {
+TEST(pbx_conference, connects_two_callers_at_the_mcu) {
     conference_office rig;
     const pbx_phone mcu = rig.register_phone("mcu");
     const auto anna = rig.call(rig.anna, "512"), bob = rig.call(rig.bob, "512");
@@ -96,8 +96,8 @@ TEST(pbx_conference, joins_two_callers_at_the_mcu) {
     EXPECT_FALSE(str::contains(rig.kernel.debug, "DTMF 7"));
 }
 
-// Another phone is there now: at his other PBX somebody has handed the call on.
-TEST(pbx_conference, tells_a_caller_who_asks_where_the_mcu_is_now) {
+// Another phone has taken the caller's place after a transfer at another PBX.
+TEST(pbx_conference, tells_a_reconnected_caller_the_address_of_the_mcu) {
     conference_office rig;
     const pbx_phone mcu = rig.register_phone("mcu");
     const auto anna = rig.call(rig.anna, "512");
@@ -114,7 +114,7 @@ TEST(pbx_conference, tells_a_caller_who_asks_where_the_mcu_is_now) {
     EXPECT_EQ(first_port_of(told), 6002);
 }
 
-TEST(pbx_conference, hears_no_music_and_is_not_transferred_to_another) {
+TEST(pbx_conference, gets_no_music_on_hold_and_cannot_be_transferred_to_another_conference) {
     conference_office rig;
     rig.phones().coders = rig.tones().coders = {coder::g711a};
     const pbx_phone mcu = rig.register_phone("mcu");
@@ -128,7 +128,7 @@ TEST(pbx_conference, hears_no_music_and_is_not_transferred_to_another) {
     pbx_connector_api& first = rig.leg_of("anna");
     first.hold_request();
     EXPECT_FALSE(rig.tones().take_call());
-    EXPECT_EQ(anna.call->heard(), ""); // nobody asks her to speak
+    EXPECT_EQ(anna.call->heard(), ""); // without a request for media
     EXPECT_TRUE(anna.call->paused());
     first.retrieve_request();
     serial_queue_run();
@@ -142,7 +142,7 @@ TEST(pbx_conference, hears_no_music_and_is_not_transferred_to_another) {
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
-TEST(pbx_conference, begins_anew_with_who_comes_in_the_middle_of_the_dialogue) {
+TEST(pbx_conference, restarts_the_dialogue_for_a_party_transferred_into_it) {
     conference_office rig;
     rig.register_phone("mcu");
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
@@ -160,7 +160,7 @@ TEST(pbx_conference, begins_anew_with_who_comes_in_the_middle_of_the_dialogue) {
     EXPECT_TRUE(transfer(with_anna, rig.leg_of("bob")));
     EXPECT_TRUE(is_asked());
     rig.leg_of("anna").hold_request();
-    rig.wait(30); // it waits for her
+    rig.wait(30); // the conference waits for her
     EXPECT_TRUE(talk.caller->paused());
     rig.leg_of("anna").retrieve_request();
     EXPECT_TRUE(is_asked());
@@ -169,7 +169,7 @@ TEST(pbx_conference, begins_anew_with_who_comes_in_the_middle_of_the_dialogue) {
     EXPECT_FALSE(talk.caller->is_over());
 }
 
-TEST(pbx_conference, is_the_party_of_who_is_transferred_there) {
+TEST(pbx_conference, becomes_the_party_of_a_transferred_caller) {
     conference_office rig;
     rig.register_phone("mcu");
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
@@ -179,8 +179,8 @@ TEST(pbx_conference, is_the_party_of_who_is_transferred_there) {
     EXPECT_EQ(rig.leg_of("anna").parties().remote.cn, "conf");
 }
 
-// Or he would neither be heard there nor could he type the pin.
-TEST(pbx_conference, who_was_held_before_he_is_transferred_there_is_retrieved) {
+// Otherwise the caller could neither be heard there nor enter the PIN.
+TEST(pbx_conference, a_held_caller_is_retrieved_when_transferred_there) {
     for (const bool asked : {false, true}) {
         conference_office rig;
         rig.register_phone("mcu");
@@ -193,7 +193,7 @@ TEST(pbx_conference, who_was_held_before_he_is_transferred_there_is_retrieved) {
     }
 }
 
-TEST(pbx_conference, leaves_his_party_to_who_is_sent_to_no_room) {
+TEST(pbx_conference, a_failed_transfer_to_a_missing_room_leaves_the_call) {
     conference_office rig;
     rig.register_phone("mcu");
     const conversation talk = rig.connect(rig.anna, "20", rig.bob);
@@ -206,7 +206,7 @@ TEST(pbx_conference, leaves_his_party_to_who_is_sent_to_no_room) {
     EXPECT_EQ(rig.pbx().legs().count(), 2u);
 }
 
-TEST(pbx_conference, ends_the_wait_of_who_was_parked) {
+TEST(pbx_conference, ends_the_parking_of_a_redirected_caller) {
     conference_office rig;
     rig.register_phone("mcu");
     rig.connect(rig.anna, "20", rig.bob);
@@ -216,7 +216,7 @@ TEST(pbx_conference, ends_the_wait_of_who_was_parked) {
     EXPECT_TRUE(rig.user("bob").calls().legs().empty());
 }
 
-TEST(pbx_conference, traces_all_but_digits) {
+TEST(pbx_conference, traces_everything_except_digits) {
     conference_office rig;
     rig.register_phone("mcu");
     const auto anna = rig.call(rig.anna, "512");
@@ -232,7 +232,7 @@ TEST(pbx_conference, traces_all_but_digits) {
     EXPECT_FALSE(str::contains(rig.kernel.debug, "4711"));
 }
 
-TEST(pbx_conference, an_announcer_elsewhere_leads_the_caller_in) {
+TEST(pbx_conference, an_external_announcer_lets_the_caller_in) {
     conference_office rig;
     const pbx_phone mcu = rig.register_phone("mcu");
     rig.put_user("conf", "5",
@@ -261,7 +261,7 @@ TEST(pbx_conference, an_announcer_elsewhere_leads_the_caller_in) {
     EXPECT_EQ(rig.pbx().legs().count(), 0u);
 }
 
-TEST(pbx_conference, refuses_with_a_cause) {
+TEST(pbx_conference, refuses_calls_with_a_cause) {
     conference_office rig;
     EXPECT_EQ(rig.anna.dial("512")->cause(), 41);
     const pbx_phone mcu = rig.register_phone("mcu");
@@ -275,7 +275,7 @@ TEST(pbx_conference, refuses_with_a_cause) {
     EXPECT_EQ(rig.anna.dial(std::move(lamp))->cause(), cause_incompatible_destination);
 }
 
-TEST(pbx_conference, ends_a_call_with_a_wrong_pin_or_none) {
+TEST(pbx_conference, ends_a_call_with_a_wrong_or_missing_pin) {
     conference_office rig;
     rig.register_phone("mcu");
     const auto anna = rig.call(rig.anna, "512"), bob = rig.call(rig.bob, "5");
@@ -297,7 +297,7 @@ TEST(pbx_conference, ends_a_call_with_a_wrong_pin_or_none) {
     EXPECT_EQ(bob.call->cause(), 16);
 }
 
-TEST(pbx_conference, a_running_room_keeps_its_pin_while_reservations_are_off) {
+TEST(pbx_conference, a_running_room_keeps_its_pin_while_reservations_are_disabled) {
     conference_office rig;
     rig.register_phone("mcu");
     const auto anna = rig.call(rig.anna, "512");
@@ -315,7 +315,7 @@ TEST(pbx_conference, a_running_room_keeps_its_pin_while_reservations_are_off) {
     EXPECT_EQ(bob.prompt(), "input_pin");
 }
 
-TEST(pbx_conference, a_reservation_opens_its_room_for_its_time) {
+TEST(pbx_conference, a_reservation_opens_its_room_for_the_reserved_time) {
     conference_office rig;
     rig.put_user("conf", "5",
                  {"<device hw='mcu'/>",
@@ -337,11 +337,11 @@ TEST(pbx_conference, a_reservation_opens_its_room_for_its_time) {
     EXPECT_EQ(anna.prompt(), "welcome_room_20");
     anna.report("EOF");
     EXPECT_EQ(anna.prompt(), "input_pin");
-    kernel::set_date(end + 1); // who is in may stay
+    kernel::set_date(end + 1); // callers already inside may stay
     EXPECT_FALSE(rig.call(rig.bob, "520").call->is_over());
 }
 
-TEST(pbx_conference, operator_makes_a_room_that_ends_with_the_object) {
+TEST(pbx_conference, an_operator_creates_a_room_that_ends_with_the_object) {
     conference_office rig;
     const pbx_phone mcu = rig.register_phone("mcu");
     const auto anna = rig.call(rig.anna, "599");
@@ -359,7 +359,7 @@ TEST(pbx_conference, operator_makes_a_room_that_ends_with_the_object) {
     anna.report("EOF");
     rig.offer_anew(anna, "anna");
     EXPECT_TRUE(mcu.call());
-    EXPECT_EQ(rig.bob.dial("512")->cause(), 44); // one channel is left
+    EXPECT_EQ(rig.bob.dial("512")->cause(), 44); // only one channel is left
     const auto carol = rig.call(rig.carol, "520");
     EXPECT_FALSE(carol.call->is_over());
 
@@ -390,7 +390,7 @@ TEST(pbx_conference, relays_a_chat) {
     EXPECT_TRUE(mem_client_count_is("pbx_conference_im_room", 0));
 }
 
-TEST(pbx_conference, makes_its_element_of_options) {
+TEST(pbx_conference, builds_its_element_from_options) {
     pbx_rig rig;
     std::string line = "/room-number-length 2 /with-reservations on /pin 7 /mcu-device.hw m "
                        "/mcu-device.video /mcu-device.numbers 1,2 /mcu-device.end";

@@ -101,7 +101,7 @@ TEST_F(pbx_bool_object, keeps_its_options_through_a_rewrite) {
     EXPECT_EQ(stored_view(), view);
 }
 
-TEST_F(pbx_bool_object, is_set_by_the_digits_behind_its_number) {
+TEST_F(pbx_bool_object, is_set_by_the_digits_after_its_number) {
     const struct {
         const char *before, *time_map, *dialled, *state, *announcement;
     } cases[] = {
@@ -134,7 +134,7 @@ TEST_F(pbx_bool_object, is_set_by_the_digits_behind_its_number) {
 TEST_F(pbx_bool_object, is_set_by_keys_during_the_announcement) {
     for (const auto& [keys, state] : {std::pair{"510", "10"}, {"11", "11"}, {"150", "01"}}) {
         put_night("bool-man='1'", "<ext-announce e164='20'/><time-map/>");
-        // Some announcements are heard before they answer.
+        // Some announcements are already audible before the answer.
         const conversation call = (*keys == '5' ? ring : connect)(anna, "7", bob);
         for (const char key : std::string_view(keys))
             call.caller->press(key);
@@ -144,7 +144,7 @@ TEST_F(pbx_bool_object, is_set_by_keys_during_the_announcement) {
     }
 }
 
-TEST_F(pbx_bool_object, hears_no_keys_of_who_talks_to_somebody_else) {
+TEST_F(pbx_bool_object, ignores_keys_of_a_caller_who_is_parked_or_transferred) {
     put_night("", "<ext-announce e164='20'/>");
     for (const bool is_parked : {false, true}) {
         const conversation announced = connect(anna, "7", bob);
@@ -169,7 +169,7 @@ TEST_F(pbx_bool_object, hears_no_keys_of_who_talks_to_somebody_else) {
     }
 }
 
-TEST_F(pbx_bool_object, hears_no_keys_once_it_has_been_changed) {
+TEST_F(pbx_bool_object, ignores_keys_after_it_has_been_changed) {
     put_night("", "<ext-announce e164='20'/>");
     const conversation call = connect(anna, "7", bob);
     call.caller->press('1');
@@ -180,7 +180,7 @@ TEST_F(pbx_bool_object, hears_no_keys_once_it_has_been_changed) {
     EXPECT_FALSE(pbx().booleans().find("night"));
 }
 
-TEST_F(pbx_bool_object, has_an_announcement_that_is_not_parked_and_hears_no_music) {
+TEST_F(pbx_bool_object, its_announcement_cannot_be_parked_and_gets_no_music) {
     put_night("");
     anna.dial("7");
     tones().take_call()->answer();
@@ -190,7 +190,7 @@ TEST_F(pbx_bool_object, has_an_announcement_that_is_not_parked_and_hears_no_musi
     EXPECT_EQ(tones().open_calls().size(), 1u);
 }
 
-TEST_F(pbx_bool_object, keeps_who_is_sent_there_until_its_announcement_ends) {
+TEST_F(pbx_bool_object, keeps_a_transferred_caller_until_its_announcement_ends) {
     put_night("");
     for (const bool by_phone : {true, false}) {
         const conversation talk = connect(anna, "20", bob);
@@ -210,7 +210,7 @@ TEST_F(pbx_bool_object, keeps_who_is_sent_there_until_its_announcement_ends) {
     }
 }
 
-TEST_F(pbx_bool_object, refuses_calls_that_can_hear_nothing) {
+TEST_F(pbx_bool_object, refuses_calls_without_audible_announcement) {
     put_night("", "<ext-announce e164='99'/>");
     EXPECT_EQ(anna.dial("7")->cause(), cause_unallocated_number);
     sig_event_setup silent = pbx_phone::setup_to("711");

@@ -1,4 +1,4 @@
-// What a group's member is told of the calls of the others.
+// Notifications to the members of a group about each other's calls.
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "common/pbx/routing/pickup.h"
 #include "common/pbx/settings/dyn_instances.h"
@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* in_sales = "<grp name='sales' mode='active'/>";
 
-// Anna is shown the calls of Bob. Carol shares another group with her.
+// Anna is notified of Bob's calls. Carol shares another group with her.
 struct pbx_indications : testing::Test, office {
     pbx_indications() {
         put_user("anna", "10",
@@ -21,7 +21,8 @@ struct pbx_indications : testing::Test, office {
         put_user("carol", "30", {"<grp name='other'/>"});
     }
 
-    // Since the last time: "on 1 30>20, off, disc", with the call's type, party and member.
+    // Notifications since the last call: "on 1 30>20, off, disc", with the call's type, party and
+    // member.
     std::string told(fake_call& phone) {
         std::string all;
         const auto add = [&](const std::string& one) { all += (all.empty() ? "" : ", ") + one; };
@@ -66,7 +67,7 @@ TEST_F(pbx_indications, follow_a_call_at_each_phone) {
     EXPECT_EQ(told(*other_lamp), "on 32 30>20, off, on 1 30>20, off, on 32 30>20, off, disc");
 }
 
-TEST_F(pbx_indications, outlast_the_other_legs_of_their_call) {
+TEST_F(pbx_indications, continue_when_other_legs_of_the_call_end) {
     const pbx_phone second = register_phone("bob");
     const conversation call = ring(carol, "20", bob);
     const fake_call_ptr lamp = anna.call();
@@ -80,7 +81,7 @@ TEST_F(pbx_indications, outlast_the_other_legs_of_their_call) {
     EXPECT_EQ(told(*lamp), "off, disc");
 }
 
-TEST_F(pbx_indications, that_come_while_a_call_closes_open_a_new_one) {
+TEST_F(pbx_indications, that_arrive_while_a_call_closes_open_a_new_one) {
     const conversation call = connect(carol, "20", bob);
     const fake_call_ptr lamp = anna.call();
     lamp->answer();
@@ -95,7 +96,7 @@ TEST_F(pbx_indications, that_come_while_a_call_closes_open_a_new_one) {
     EXPECT_EQ(told(*next), "on 32 30>20, off, on 1 30>20");
 }
 
-TEST_F(pbx_indications, of_long_ago_are_not_kept_for_a_phone_that_does_not_answer) {
+TEST_F(pbx_indications, that_are_old_are_dropped_while_a_phone_does_not_answer) {
     fake_call_ptr lamp;
     for (int call = 0; call < 300; ++call) {
         connect(carol, "20", bob).caller->hang_up();
@@ -113,7 +114,7 @@ TEST_F(pbx_indications, of_long_ago_are_not_kept_for_a_phone_that_does_not_answe
     last.caller->hang_up();
 }
 
-TEST_F(pbx_indications, leave_out_her_own_calls_unless_they_are_parked) {
+TEST_F(pbx_indications, omit_the_users_own_calls_unless_parked) {
     connect(anna, "30", carol);
     EXPECT_FALSE(anna.call());
     ASSERT_TRUE(park(leg_of("carol"), user("anna")));
@@ -123,7 +124,7 @@ TEST_F(pbx_indications, leave_out_her_own_calls_unless_they_are_parked) {
     EXPECT_EQ(lamp->last<fty_event_cp_group_indication_on>().call_type, 0u);
 }
 
-TEST_F(pbx_indications, name_who_diverted_but_no_restricted_caller) {
+TEST_F(pbx_indications, name_the_diverting_user_but_no_restricted_caller) {
     put_user("dora", "40", {"<cd type='cfu'><ep e164='20'/></cd>"});
     sig_event_setup setup = pbx_phone::setup_to("40");
     setup.cgpn = party_number::from_text("R30");
@@ -134,7 +135,7 @@ TEST_F(pbx_indications, name_who_diverted_but_no_restricted_caller) {
     EXPECT_EQ(on.parked_to_alerting_ext.number.digits(), "40");
 }
 
-TEST_F(pbx_indications, keep_a_line_of_a_trunk_on_while_it_changes) {
+TEST_F(pbx_indications, keep_a_trunk_line_on_while_the_trunk_is_changed) {
     const pbx_phone line = add_phone("line", "0", {"<pseudo type='trunk'/>", in_sales});
     const conversation call = connect(line, "30", carol);
     const fake_call_ptr lamp = anna.call();
@@ -144,7 +145,7 @@ TEST_F(pbx_indications, keep_a_line_of_a_trunk_on_while_it_changes) {
     EXPECT_EQ(told(*lamp), "on 32 0>0, on 1 0>0, on 32 0>0");
 }
 
-TEST_F(pbx_indications, reach_a_late_phone_and_end_with_the_setting) {
+TEST_F(pbx_indications, reach_a_phone_that_registers_late_and_end_with_the_setting) {
     const conversation call = ring(carol, "20", bob);
     const fake_call_ptr lamp = register_phone("anna").call();
     ASSERT_TRUE(lamp);
@@ -170,7 +171,7 @@ TEST_F(pbx_indications, show_a_boolean_and_repeat_it) {
     delete_entry("night");
 }
 
-TEST(pbx_voip_binding, brings_a_sip_phone_that_sees_a_boolean_change) {
+TEST(pbx_voip_binding, lets_a_sip_phone_follow_a_boolean) {
     pbx_surroundings surroundings;
     memory_network net;
     const ip_addr at_pbx = ip_addr::v4(192, 0, 2, 1);

@@ -79,7 +79,7 @@ std::string whole_phone() {
                  " vlv='v' sort='s' attr='a' phone='p' mail='m' detail='t'/>";
 }
 
-TEST(phone_config, all_that_it_can_hold_survives_writing_loading_and_copying) {
+TEST(phone_config, all_values_survive_writing_loading_and_copying) {
     const std::string xml = as_user(whole_phone());
     phone_user_config config = phone_with(whole_phone());
     const phone_user_config copy = config;
@@ -96,7 +96,7 @@ TEST(phone_config, all_that_it_can_hold_survives_writing_loading_and_copying) {
     EXPECT_EQ(copy.write_xml({.passwords = true}), xml);
 }
 
-TEST(phone_config, loads_what_it_knows) {
+TEST(phone_config, loads_known_elements_and_ignores_others) {
     const std::pair<std::string, std::string> cases[] = {
         {"<PREF clir='true' CALLWAIT='x' foo='1' intrude=''/><foo/>", "<pref clir='1'/>"},
         {"<sig id='0x1' beat='300' vol='010'/>", "<sig id='1' beat='255' vol='8'/>"},
@@ -125,7 +125,7 @@ TEST(phone_config, loads_what_it_knows) {
     EXPECT_EQ(config.load_text("<Phone><pref clir='1' intrude='1'/></Phone>", "phone"), 2);
 }
 
-TEST(phone_config, writes_more_when_asked) {
+TEST(phone_config, writes_all_entries_or_values_on_request) {
     const phone_user_config config;
     const std::string entries = config.write_xml({.all_entries = true}, "phone");
     EXPECT_TRUE(entries.starts_with("<phone><sig id='0'/><sig id='1'/>")) << entries;
@@ -203,7 +203,7 @@ TEST(phone_config, sets_a_value_by_its_path) {
     EXPECT_TRUE(answers.debug.starts_with("load_pref_attr(foo,1) Unknown!")) << answers.debug;
 }
 
-TEST(phone_config, defaults_are_loaded_and_those_of_keys_left_out) {
+TEST(phone_config, defaults_are_loaded_except_those_of_keys) {
     phone_user_config config = phone_with("<f id='1'><p ex='d' ci-type='x'/></f>");
     EXPECT_EQ(config.write_xml(), as_user("<f id='1'><p ex='d' ci-type='x'></p></f>"));
     config.apply_defaults(phone_second_directory::disabled, "a'b");

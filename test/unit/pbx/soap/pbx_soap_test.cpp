@@ -14,7 +14,7 @@ std::string tag(const std::string& name, const std::string& content) {
     return "<" + name + ">" + content + "</" + name + ">";
 }
 
-// The texts of all elements of that name, each with a blank behind it.
+// The texts of all elements of that name, each followed by a blank.
 std::string texts_of(const std::string& xml, const std::string& name) {
     const std::string open = "<" + name + ">";
     std::string all;
@@ -28,7 +28,7 @@ std::string texts_of(const std::string& xml, const std::string& name) {
 
 #define EXPECT_HAS(text, part) EXPECT_PRED_FORMAT2(testing::IsSubstring, part, text)
 
-// An application with a session of Anna's, whose calls it watches.
+// An application with a session for Anna, whose calls it monitors.
 class pbx_soap : public testing::Test, public office {
 protected:
     std::string ask(const std::string& method, const std::string& parameters) {
@@ -38,7 +38,7 @@ protected:
     std::string watch(const std::string& cn) {
         return tag("user", ask("UserInitialize", session + tag("user", cn)));
     }
-    std::string poll() { return app.call("Poll", session); } // something must be waiting
+    std::string poll() { return app.call("Poll", session); } // fails unless something is waiting
     std::string polled_call() {
         const std::string handles = texts_of(poll(), "call");
         return handles.substr(0, handles.find(' '));
@@ -64,7 +64,7 @@ TEST_F(pbx_soap, sessions_begin_with_a_version_and_a_list_of_users) {
                    "<return>0</return><key>0</key>");
 }
 
-TEST_F(pbx_soap, handles_serve_only_the_account_that_made_them) {
+TEST_F(pbx_soap, handles_work_only_for_the_account_that_created_them) {
     soap_client intruder(pbx().own_serial(), {.admin = true, .level = 1});
     EXPECT_HAS(intruder.call("UserCall", of_anna + "<e164>20</e164>"), "<return>0</return>");
     EXPECT_HAS(intruder.call("UserInitialize", session + "<user>bob</user>"), "<return>0</return>");
@@ -73,8 +73,8 @@ TEST_F(pbx_soap, handles_serve_only_the_account_that_made_them) {
     EXPECT_NE(watch("bob"), "<user>0</user>");
 }
 
-// An attendant's console is a colleague's account like any other.
-TEST_F(pbx_soap, every_account_steers_all_calls_and_phones) {
+// For example, an attendant's console logs in with the account of a colleague.
+TEST_F(pbx_soap, every_account_controls_all_calls_and_phones) {
     pbx().secrets().create("master");
     user("carol").rewrite(
         [&](user_record& record) { record.password = pbx().secrets().encipher("secret"); });
@@ -114,7 +114,7 @@ TEST_F(pbx_soap, every_account_steers_all_calls_and_phones) {
               "1");
 }
 
-TEST_F(pbx_soap, a_call_that_the_phone_places_keeps_its_handle) {
+TEST_F(pbx_soap, a_call_placed_by_the_phone_keeps_its_handle) {
     const std::string handle =
         ask("UserCall", of_anna + "<cn>bob</cn><rc>5</rc><srce164>77</srce164>");
     const fake_call_ptr order = anna.call();
@@ -147,7 +147,7 @@ TEST_F(pbx_soap, a_call_that_the_phone_places_keeps_its_handle) {
         EXPECT_EQ(each, handle);
 }
 
-TEST_F(pbx_soap, each_application_gets_the_call_that_it_has_ordered) {
+TEST_F(pbx_soap, each_application_gets_the_call_that_it_ordered) {
     const std::string theirs = tag("session", ask("Initialize", "<user>anna</user><appl>door</appl>"
                                                                 "<vx1100/>"));
     const std::string their_anna = tag("user", ask("UserInitialize", theirs + "<user>anna</user>"));
@@ -221,7 +221,7 @@ TEST_F(pbx_soap, calls_are_parked_picked_up_and_redirected) {
     EXPECT_TRUE(carol.call());
 }
 
-TEST_F(pbx_soap, phones_are_told_what_the_application_asks) {
+TEST_F(pbx_soap, phones_get_the_commands_of_the_application) {
     const conversation talk = ring(bob, "10", anna);
     const std::string call = tag("call", polled_call());
     const auto told = [&](const char* method, const std::string& parameters) {
@@ -250,7 +250,7 @@ TEST_F(pbx_soap, calls_are_not_reported_to_a_client_that_has_stopped_polling) {
     EXPECT_EQ(texts_of(poll(), "msg"), "");
 }
 
-TEST_F(pbx_soap, restricted_numbers_are_shown_nowhere) {
+TEST_F(pbx_soap, restricted_numbers_are_never_shown) {
     sig_event_setup setup = pbx_phone::setup_to("10");
     setup.cgpn = party_number::from_text("R20");
     bob.dial(std::move(setup));
@@ -259,7 +259,7 @@ TEST_F(pbx_soap, restricted_numbers_are_shown_nowhere) {
     EXPECT_EQ(texts_of(items, "e164"), "10 ");
 }
 
-TEST_F(pbx_soap, an_answer_brings_thirty_items_and_the_next_one_the_rest) {
+TEST_F(pbx_soap, an_answer_has_thirty_items_and_the_next_one_the_rest) {
     for (int i = 0; i < 31; ++i)
         ask("SetPresence", "<presence><note>" + std::to_string(i) +
                                "</note></presence><guid>*</guid><h323>anna</h323>");
@@ -281,7 +281,7 @@ TEST_F(pbx_soap, a_session_of_the_first_version_gets_lists) {
     EXPECT_HAS(items, "<reg SOAP-ENC:arrayType=\"i:RegInfo[0]\"");
 }
 
-TEST_F(pbx_soap, one_device_of_a_user_is_watched_and_used) {
+TEST_F(pbx_soap, one_device_of_a_user_can_be_monitored_and_used) {
     put_user("dora", "40", {"<device hw='desk'/>", "<device hw='lab'/>"});
     const pbx_phone desk = register_phone("desk"), lab = register_phone("lab");
     const std::string of_dora =
@@ -323,7 +323,7 @@ TEST_F(pbx_soap, the_calls_of_a_transfer_are_shown_on_request) {
     EXPECT_HAS(poll(), "<type>xfer</type><cn/><dn/><e164>");
 }
 
-TEST_F(pbx_soap, media_of_two_calls_are_joined_and_parted) {
+TEST_F(pbx_soap, media_of_two_calls_are_connected_and_separated) {
     const conversation first = connect(anna, "20", bob);
     const std::string a = tag("a", polled_call());
     const conversation second = connect(anna, "30", carol);
@@ -385,7 +385,7 @@ TEST_F(pbx_soap, users_are_found_and_shown_by_version) {
     EXPECT_EQ(ask("UserLocalNum", of_anna + "<num>20</num>"), "20");
 }
 
-TEST_F(pbx_soap, special_objects_say_whether_they_can_be_called) {
+TEST_F(pbx_soap, special_objects_report_whether_they_can_be_called) {
     put_user("rooms", "50", {"<pseudo type='conference'/>"});
     put_user("switch", "51", {"<pseudo type='bool'/>"});
     const auto shown = [&](const char* cn) {
@@ -411,7 +411,7 @@ TEST_F(pbx_soap, numbers_are_dialled_by_the_conventions_of_the_users_site) {
     }
 }
 
-TEST_F(pbx_soap, what_belongs_to_a_deleted_user_ends) {
+TEST_F(pbx_soap, objects_of_a_deleted_user_end) {
     const std::string of_bob = watch("bob");
     connect(anna, "20", bob);
     delete_entry("bob");

@@ -1,5 +1,4 @@
-// An application, phones and the administrator do anything at any time. When all have gone, nothing
-// is left.
+// An application, phones and the administrator act at random. At the end, no object may be left.
 #include "common/os/kernel.h"
 #include "common/pbx/legs/leg_table.h"
 #include "test/unit/protocol/soap_client.h"
@@ -103,7 +102,7 @@ private:
                        "return")[0]);
     }
 
-    // S, U and C stand for the session's, a user's and a call's handle, N for a name, # for a
+    // S, U and C are replaced by the handle of a session, a user and a call, N by a name, # by a
     // number.
     void application_acts() {
         static constexpr std::pair<const char*, const char*> requests[] = {
@@ -130,7 +129,7 @@ private:
             {"UserUUI", "<call>C</call><uui>data</uui>"},
             {"UserDTMF", "<call>C</call><dtmf>1</dtmf>"},
             {"UserEnd", "<user>U</user>"},
-            {"End", "<session>S</session>"}, // less often
+            {"End", "<session>S</session>"}, // less often than the others
         };
         const auto& [method, pattern] = requests[below(std::size(requests) - !one_in(5))];
         std::string parameters;
@@ -164,7 +163,7 @@ private:
 
 } // namespace
 
-TEST(soap_disorder, leaves_nothing_behind) {
+TEST(soap_disorder, leaves_no_objects) {
     play_disorder<soap_disorder_players>(200, 80,
                                          {"pbx_soap_session", "pbx_soap_user", "pbx_soap_call",
                                           "pbx_soap_makecall", "pbx_soap_message_call",

@@ -1,4 +1,4 @@
-// The bytes of H.225.0. Whoever adds a row shows it to tools/show_h323.sh.
+// The bytes of H.225.0. Check new rows with tools/show_h323.sh.
 #include "common/protocol/h323/h225/q931.h"
 #include "common/protocol/h323/h225/ras_message.h"
 #include "common/voip/alias_list.h"
@@ -29,7 +29,7 @@ packet_list packets_of(const char* digits) {
     return {{packet(bytes(digits))}};
 }
 
-// Each row is written, read and written again, and is refused when it is cut anywhere.
+// Each row is encoded, decoded and encoded again, and must be refused if truncated anywhere.
 template <class Value, class Encode, class Decode>
 void check_row(const Value& value, const std::string& digits, Encode encode, Decode decode) {
     const std::string octets = bytes(digits);
@@ -109,7 +109,7 @@ TEST(h225_messages, of_ras) {
             });
 }
 
-TEST(h225_messages, the_numbers_of_ras_begin_again_at_1) {
+TEST(h225_messages, ras_sequence_numbers_restart_at_1) {
     uint16_t number = 65533;
     for (const uint16_t next : {65534, 1, 2}) {
         number = next_ras_number(number);
@@ -264,18 +264,18 @@ TEST(h225_messages, older_firmware_has_its_own_layouts) {
         [](auto&& octets) { return user_user_decode(octets, generic_layout::older); });
 }
 
-TEST(h225_messages, what_other_makers_write_otherwise_is_read_too) {
+TEST(h225_messages, different_encodings_of_other_vendors_are_read_too) {
     kernel_answers kernel;
     const auto read = [](const char* digits) {
         return user_user_decode(packet(bytes(digits)), generic_layout::published).value();
     };
-    // An empty body and a reason of one octet each; RAS as parameter 1; an octet too many.
+    // An empty body and a reason of one octet each; RAS as parameter 1; one octet too many.
     EXPECT_EQ(hex(read("28 10 01 00 10 01 0e 01 40 0011 0000 40 0001 00 03 1c0003").ras), "1c0003");
     EXPECT_EQ(read("2680060008914a00058601001f01801100ca0200000000000000000000000000000100"
                    "010010c1018009010701003c803456780901400006000000000300")
                   .reason,
               h225_reason::transported_information);
-    // One who begins H.245 by himself says where.
+    // A peer that starts H.245 itself names its port.
     EXPECT_EQ(read("2680060008914a0005810100130580 1100ca020000000000000000000000000000"
                    "0700c0000201d089 0100 0100 02800100")
                   .media.h245_port,
@@ -283,10 +283,10 @@ TEST(h225_messages, what_other_makers_write_otherwise_is_read_too) {
     EXPECT_EQ(kernel.debug, "H323 decode warning=1");
 }
 
-TEST(q931_message, has_the_elements_that_are_whole_and_in_their_order) {
+TEST(q931_message, has_the_complete_elements_in_order) {
     const std::pair<const char*, const char*> rows[] = {
         {"a1 04 01 aa 28 01 bb", "a1= 4=aa 28=bb"},
-        {"28 01 aa 04 01 bb 08 01 cc", "8=cc 28=aa"}, // the order goes on from the one it skips
+        {"28 01 aa 04 01 bb 08 01 cc", "8=cc 28=aa"}, // the order continues from the skipped one
         {"9d 32 01 aa 34 01 bb", "34=bb 532=aa"},     // a shift for one element
         {"95 32 01 aa 34 01 bb", "532=aa"},           // and for all
         {"7e 0002 05 aa 9d 32 01 bb", "7e=05aa 532=bb"},

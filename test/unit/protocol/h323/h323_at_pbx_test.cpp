@@ -1,4 +1,4 @@
-// An H.323 phone and a SIP phone at the PBX, with the real stacks on all sides.
+// An H.323 phone and a SIP phone at the PBX, with real stacks on all sides.
 #include "common/pbx/registrar/voip_interfaces.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 #include "test/unit/rig/pbx_admin_client.h"
@@ -7,7 +7,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The PBX is the device `b`. Anna's phone is `a`, Bob's a SIP module at 192.0.2.3.
+// The PBX is the device `b`. Anna's phone is `a`, and Bob's is a SIP module at 192.0.2.3.
 class h323_at_pbx : public testing::Test, public h323_rig {
 protected:
     h323_at_pbx() {
@@ -70,15 +70,15 @@ TEST_F(h323_at_pbx, an_h323_phone_and_a_sip_phone_call_each_other) {
     EXPECT_EQ(alive(), "");
 }
 
-TEST_F(h323_at_pbx, a_phone_without_the_password_stays_outside) {
+TEST_F(h323_at_pbx, a_phone_without_the_password_is_refused) {
     for (const char* password : {"guessed", ""})
         EXPECT_FALSE(str::contains(a.add_line(account(a.provider(), "anna", password)).heard(),
                                    "RAS_REGISTRATION_UP"));
     EXPECT_EQ(wire(), "GRQ GCF RRQ RRJ RRQ RRJ");
 }
 
-// Devices show their certificate in place of a password.
-TEST_F(h323_at_pbx, a_certificate_admits_only_the_user_of_its_name) {
+// Devices present their certificate instead of a password.
+TEST_F(h323_at_pbx, a_certificate_admits_only_the_user_it_names) {
     constexpr const char* device = "0200000a0b0c";
     packet own = h323_aliases("anna"), behind_it = h323_aliases(device), by_number;
     alias_list_put_h323(behind_it, "anna");

@@ -38,7 +38,7 @@ packet q931_facility(const char* digits) {
 TEST_F(h323_trunk, a_call_is_dialled_answered_and_released) {
     app_call& caller = dial();
     app_call& callee = accept();
-    caller.tell(sig_event_info{.cdpn = number("3")}); // these two wait for the acknowledge
+    caller.tell(sig_event_info{.cdpn = number("3")}); // these two wait for the acknowledgement
     caller.tell(sig_event_info{.cdpn = number("4")});
     EXPECT_EQ(wire(), "SETUP");
 
@@ -58,7 +58,7 @@ TEST_F(h323_trunk, a_call_is_dialled_answered_and_released) {
 
     caller.tell(sig_event_info{.keypad = octets("7")});
     callee.tell(sig_event_info{.display = octets("hello")});
-    EXPECT_FALSE(caller.last<sig_event_info>().keypad); // what came is never sent back
+    EXPECT_FALSE(caller.last<sig_event_info>().keypad); // received elements are never sent back
     callee.tell(sig_event_user_info{octets("\x04text")});
     caller.tell(sig_event_status_inq{});
     EXPECT_EQ(wire(), "INFO INFO USER-INFO STATUS-ENQ STATUS");
@@ -74,7 +74,7 @@ TEST_F(h323_trunk, a_call_is_dialled_answered_and_released) {
     EXPECT_TRUE(mem_client_count_is("h323_socket", 0));
 }
 
-TEST_F(h323_trunk, a_setup_arrives_with_all_that_it_carries) {
+TEST_F(h323_trunk, a_setup_arrives_with_all_its_elements) {
     const sig_event_setup sent{.bc = {0x88, 0x90},
                                .cgpn = number("R555"),
                                .cdpn = number("12"),
@@ -106,10 +106,10 @@ TEST_F(h323_trunk, a_setup_arrives_with_all_that_it_carries) {
     EXPECT_EQ(values(to.offer()), values(sent));
     EXPECT_EQ(std::pair(to.offer().addr, to.offer().addr2), std::pair(b.addr, a.addr));
     EXPECT_EQ(last_element(q931_type::setup).presentation, 1);
-    EXPECT_FALSE(last_element(q931_type::setup).hop_count); // only for the own make
+    EXPECT_FALSE(last_element(q931_type::setup).hop_count); // only for the same vendor
 }
 
-TEST_F(h323_trunk, a_value_that_no_field_can_hold_costs_only_itself) {
+TEST_F(h323_trunk, a_value_that_does_not_fit_loses_only_itself) {
     dial({.cdpn = party_number(0x80, "12A"),
           .dest_email = {std::u16string(300, u'x')},
           .user_user = octets("\0", 1), // makes a call without media worth its SETUP
@@ -124,7 +124,7 @@ TEST_F(h323_trunk, a_value_that_no_field_can_hold_costs_only_itself) {
     EXPECT_FALSE(last_element(q931_type::setup).voice);
 }
 
-TEST_F(h323_trunk, a_call_that_cannot_go_anywhere_is_released_with_cause_44) {
+TEST_F(h323_trunk, a_call_without_a_destination_is_released_with_cause_44) {
     const auto with = [](auto change) {
         sig_event_setup setup = voice_to("12");
         change(setup);
@@ -139,10 +139,10 @@ TEST_F(h323_trunk, a_call_that_cannot_go_anywhere_is_released_with_cause_44) {
         EXPECT_EQ(caller.heard() + wire(), "SIG_REL");
         EXPECT_EQ(hex(caller.last<sig_event_rel>().cause.view()), "84ac");
     }
-    EXPECT_EQ(to.dial(voice_to("12"), with_channel::no).heard(), "SIG_REL"); // it has no peer
+    EXPECT_EQ(to.dial(voice_to("12"), with_channel::no).heard(), "SIG_REL"); // the line has no peer
 }
 
-TEST_F(h323_trunk, only_the_own_make_hears_of_hops_and_its_own_operations) {
+TEST_F(h323_trunk, only_devices_of_the_same_vendor_get_hops_and_vendor_operations) {
     h323_box loop(net, "LOOP", ip_addr::v4(127, 0, 0, 1));
     h323_line& self = loop.add_line({.addr = loop.addr, .port = 1720, .options = all_elements});
     const auto apdu = [](int32_t kind) {
@@ -164,7 +164,7 @@ TEST_F(h323_trunk, only_the_own_make_hears_of_hops_and_its_own_operations) {
         std::tuple(8, 1, 2u));
 }
 
-TEST_F(h323_trunk, qsig_travels_in_its_tunnel) {
+TEST_F(h323_trunk, qsig_is_carried_in_its_tunnel) {
     from.call_options = to.call_options = call_option::annex_m1;
     sig_event_setup setup = voice_to("12");
     setup.facilities = {{q931_facility("9faa")}};
@@ -189,25 +189,25 @@ TEST_F(h323_trunk, tones_after_a_disconnect_are_announced_by_progress) {
     EXPECT_TRUE(caller.last<sig_event_disc>().in_band_info);
 }
 
-// The answer to the offer may come before it rings, and SIG_CONN doesn't repeat it.
+// The media answer may come before alerting, and SIG_CONN doesn't repeat it.
 TEST_F(h323_trunk, early_media_may_be_the_first_answer) {
     app_call& caller = from.dial({.media = app_media(channels_command::proposal)});
     app_call& callee = to.accept();
     callee.tell(sig_event_progress{.media = app_media(channels_command::select, 5000)});
-    EXPECT_TRUE(wire().starts_with("SETUP CALL-PROC PROGRESS")); // H.245 follows
+    EXPECT_TRUE(wire().starts_with("SETUP CALL-PROC PROGRESS")); // followed by H.245
     callee.tell(sig_event_conn{});
     EXPECT_EQ(first_port_of(caller.last<sig_event_progress>().media), 5000);
     EXPECT_TRUE(str::contains(caller.heard(), "SIG_CONN"));
 }
 
-TEST_F(h323_trunk, h245_takes_the_way_that_the_options_of_the_call_leave) {
+TEST_F(h323_trunk, the_options_of_the_call_decide_how_h245_is_carried) {
     using namespace call_option;
     constexpr uint32_t slow = h245_tunneling | no_efc, fast = h245_tunneling | faststart;
     const struct {
         uint32_t options;
-        bool symmetric, refused; // what the SETUP asks for, and what the CONNECT says of fast start
+        bool symmetric, refused; // requested by the SETUP; the CONNECT refuses fast start
         size_t carried;          // H.245 messages in the CONNECT
-        bool connects;           // for H.245 alone
+        bool connects;           // a connection for H.245 only
     } cases[] = {
         {slow, false, true, 2, false},
         {slow | h245_apart, false, true, 0, false},
@@ -242,7 +242,7 @@ TEST_F(h323_trunk, h245_takes_the_way_that_the_options_of_the_call_leave) {
 
 // ---- Offers
 
-TEST_F(h323_trunk, the_first_listener_that_names_a_taker_has_the_call) {
+TEST_F(h323_trunk, the_first_listener_to_accept_gets_the_call) {
     app_call second;
     second.interface = to.partner;
     second.partner = to.sig().create_call(second, 0, 0, "LISTEN", false);
@@ -257,7 +257,7 @@ TEST_F(h323_trunk, the_first_listener_that_names_a_taker_has_the_call) {
     EXPECT_EQ(late.heard(), "SIG_ACCEPT_COMPLETE SIG_REL");
     EXPECT_TRUE(late.last<sig_event_accept_complete>().cancelled);
 
-    app_call& refused = dial(); // when the last one has said no
+    app_call& refused = dial(); // after the last listener has refused
     to.listener.tell(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
     EXPECT_EQ(refused.heard(), "");
     second.tell(sig_event_listen_cancel{});
@@ -265,14 +265,14 @@ TEST_F(h323_trunk, the_first_listener_that_names_a_taker_has_the_call) {
     second.close();
 }
 
-TEST_F(h323_trunk, who_takes_a_call_that_has_ended_hears_its_cause) {
+TEST_F(h323_trunk, accepting_an_ended_call_returns_its_cause) {
     dial().tell(sig_event_rel{.cause = cause_ie::of(cause_answered_elsewhere)});
     app_call& callee = to.accept();
     EXPECT_EQ(callee.heard_to_the_end(), "SIG_ACCEPT_COMPLETE SIG_REL");
     EXPECT_EQ(callee.last<sig_event_rel>().cause.value(), cause_answered_elsewhere);
 }
 
-TEST_F(h323_trunk, a_call_object_that_is_closed_early_takes_its_call_along) {
+TEST_F(h323_trunk, closing_a_call_object_early_ends_its_call) {
     const std::pair<event, const char*> phases[] = {{sig_event_alert{}, "ALERTING"},
                                                     {sig_event_conn{}, "CONNECT"}};
     for (const auto& [answer, message] : phases)
@@ -284,14 +284,14 @@ TEST_F(h323_trunk, a_call_object_that_is_closed_early_takes_its_call_along) {
             const app_call& left = by_caller ? callee : caller;
             EXPECT_EQ(left.last<sig_event_rel>().cause.value(), cause_normal);
         }
-    app_call &caller = dial(), &callee = accept(); // no second release
+    app_call &caller = dial(), &callee = accept(); // without a second release
     caller.send(caller.partner, sig_event_rel{});
     caller.close();
     EXPECT_EQ(wire(), "SETUP RELEASE");
     EXPECT_EQ(callee.heard(), "SIG_REL");
 }
 
-TEST_F(h323_trunk, what_fits_in_no_message_leaves_nobody_waiting) {
+TEST_F(h323_trunk, data_too_large_for_any_message_still_end_the_call) {
     packet operation(std::string(70000, 'x'));
     operation.set_sort_key(h450_standard_key);
     packet_list facilities;
@@ -323,7 +323,7 @@ TEST_F(h323_trunk, a_setup_without_answer_ends_after_24_seconds) {
     EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
 }
 
-TEST_F(h323_trunk, each_digit_gives_two_more_minutes_for_the_next) {
+TEST_F(h323_trunk, each_digit_extends_the_wait_by_two_minutes) {
     app_call& caller = dial();
     accept().tell(sig_event_setup_ack{});
     run_for(5999);
@@ -334,14 +334,14 @@ TEST_F(h323_trunk, each_digit_gives_two_more_minutes_for_the_next) {
     EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_invalid_number);
 }
 
-TEST_F(h323_trunk, a_call_stops_waiting_for_a_channel_that_is_gone) {
-    app_call& caller = from.dial(voice_to("12")); // its media are still to come
+TEST_F(h323_trunk, a_call_stops_waiting_for_a_channel_that_has_closed) {
+    app_call& caller = from.dial(voice_to("12")); // its media aren't ready yet
     EXPECT_EQ(wire(), "");
     caller.tell(sig_event_rel{});
     EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
 }
 
-TEST_F(h323_trunk, a_call_that_will_have_no_media_goes_on_without_its_channel) {
+TEST_F(h323_trunk, a_call_without_media_continues_without_its_channel) {
     app_call& caller = from.dial(voice_to("12"));
     caller.tell(sig_event_channels{});
     EXPECT_EQ(caller.channel.heard(), "PH-DEACTIVATE");
@@ -350,7 +350,7 @@ TEST_F(h323_trunk, a_call_that_will_have_no_media_goes_on_without_its_channel) {
     EXPECT_EQ(wire(), "SETUP");
 }
 
-TEST_F(h323_trunk, protected_media_need_their_budget) {
+TEST_F(h323_trunk, encrypted_media_need_processing_budget) {
     channels offer = channels::decode(app_media(channels_command::proposal).channels);
     offer.key.suite = srtp_suite::aes128_32;
     kernel.srtp_mips = 5;
@@ -364,7 +364,7 @@ TEST_F(h323_trunk, protected_media_need_their_budget) {
     the_kernel().max_mips = before;
 }
 
-TEST_F(h323_trunk, a_call_goes_on_without_media_when_there_is_no_channel_for_them) {
+TEST_F(h323_trunk, a_call_continues_without_media_if_there_is_no_channel) {
     const rtp_channel_factory real =
         std::exchange(rtp_channels,
                       [](media_user&, const rtp_channel_config&,
@@ -375,7 +375,7 @@ TEST_F(h323_trunk, a_call_goes_on_without_media_when_there_is_no_channel_for_the
     rtp_channels = real;
 }
 
-// ---- Outside calls
+// ---- Messages outside calls
 
 TEST_F(h323_trunk, a_facility_and_a_status_enquiry_need_no_call) {
     from.tell(sig_event_facility{.facilities = {{q931_facility("91a1")}}, .cgpn = number("5")});
@@ -390,7 +390,7 @@ TEST_F(h323_trunk, a_facility_and_a_status_enquiry_need_no_call) {
     EXPECT_TRUE(mem_client_count_is("h323_call", 0));
 }
 
-TEST_F(h323_trunk, only_ten_status_enquiries_wait_for_their_answers) {
+TEST_F(h323_trunk, only_ten_status_enquiries_may_be_pending) {
     memory_peer deaf(add_stranger());
     deaf.listen(1720);
     h323_line& hung = a.add_line({.addr = ip_addr::v4(192, 0, 2, 66)});
@@ -424,7 +424,7 @@ TEST_F(h323_trunk, a_kept_connection_carries_calls_both_ways_but_only_to_its_pee
     EXPECT_EQ(other.listener.heard(), "SIG_SETUP");
 }
 
-TEST_F(h323_trunk, nothing_reaches_a_peer_whose_certificate_has_another_name) {
+TEST_F(h323_trunk, nothing_is_sent_to_a_peer_whose_certificate_has_another_name) {
     for (const auto& [name, sent] : {std::pair("b.example", "SETUP"), {"evil.example", ""}}) {
         b.tls.certificate_name = name;
         h323_line& secure = a.create_line({.addr = b.addr});
@@ -432,13 +432,13 @@ TEST_F(h323_trunk, nothing_reaches_a_peer_whose_certificate_has_another_name) {
         a.provider().tune(secure.sig(), {.remote_port = 1300,
                                          .connections = connection_policy::keep_outgoing,
                                          .allow_tls = true});
-        for (int call = 0; call < 2; ++call) // the second finds the connection on its way
+        for (int call = 0; call < 2; ++call) // the second one finds the connection being set up
             secure.send(secure.new_call(with_channel::no).partner, voice_to("12"));
         EXPECT_EQ(wire(), *sent ? "SETUP SETUP" : "");
     }
 }
 
-TEST_F(h323_trunk, a_stranger_touches_no_call_but_his_own) {
+TEST_F(h323_trunk, an_unknown_peer_can_affect_only_its_own_calls) {
     from.close();
     h323_line& open = a.add_line({.port = 1720});
     sig_event_setup setup = voice_to("12");
@@ -451,16 +451,16 @@ TEST_F(h323_trunk, a_stranger_touches_no_call_but_his_own) {
         const char* message;
         const char* answer = "";
     } cases[] = {
-        {"08 02 8001 5a"},                         // releases what a has begun
-        {"08 02 8001 07"},                         // answers it
-        {"08 02 0001 5a"},                         // releases what b was offered
+        {"08 02 8001 5a"},                         // releases a call started by a
+        {"08 02 8001 07"},                         // answers that call
+        {"08 02 0001 5a"},                         // releases a call offered to b
         {"08"},                                    // ends inside its header
         {"08 02 00"},                              //
         {"08 01 01 05"},                           // a reference of one octet
-        {"08 00 05"},                              // none
-        {"08 02 0001 07", "80d1"},                 // a call that isn't there
-        {"08 02 0001 05", "84a2"},                 // a SETUP without its element
-        {"08 02 0001 05 7e 0003 05 20b8", "84a2"}, // or with a broken one
+        {"08 00 05"},                              // no reference
+        {"08 02 0001 07", "80d1"},                 // an unknown call
+        {"08 02 0001 05", "84a2"},                 // a SETUP without its mandatory element
+        {"08 02 0001 05 7e 0003 05 20b8", "84a2"}, // or with a malformed one
     };
     for (const ip_addr& target : {a.addr, b.addr}) {
         memory_peer stranger(host);
@@ -478,8 +478,8 @@ TEST_F(h323_trunk, a_stranger_touches_no_call_but_his_own) {
     EXPECT_EQ(caller.heard() + callee.heard(), "");
 }
 
-TEST_F(h323_trunk, who_only_asks_and_never_reads_loses_his_connection) {
-    const std::string question = framed("08 02 0001 07"); // about a call that isn't there
+TEST_F(h323_trunk, a_peer_that_never_reads_its_answers_is_disconnected) {
+    const std::string question = framed("08 02 0001 07"); // about an unknown call
     memory_peer stranger(add_stranger());
     ASSERT_TRUE(stranger.connect({b.addr, 1720}));
     net.watch_streams = nullptr;
@@ -489,29 +489,29 @@ TEST_F(h323_trunk, who_only_asks_and_never_reads_loses_his_connection) {
     for (; stranger.connected() && asked < 10000; ++asked)
         stranger.write(question);
     net.is_jammed = false;
-    EXPECT_GT(asked, 1000); // whoever is only slow
+    EXPECT_GT(asked, 1000); // merely slow peers are tolerated
     EXPECT_LT(asked, 1100);
 }
 
-TEST_F(h323_trunk, a_message_out_of_place_ends_its_call) {
+TEST_F(h323_trunk, a_message_in_the_wrong_state_ends_its_call) {
     memory_host& host = add_stranger();
     memory_peer peer(host);
     peer.listen(1720);
     sig_event_setup setup{.addr = host.addr(), .media = app_media(channels_command::proposal)};
     app_call& caller = from.dial(setup);
-    peer.write(framed("08 02 8001 0d")); // needs no element
+    peer.write(framed("08 02 8001 0d")); // it needs no element
     peer.write(framed("08 02 8001 0d"));
     EXPECT_EQ(wire(), "SETUP SETUP-ACK SETUP-ACK RELEASE");
     EXPECT_EQ(caller.heard_to_the_end(), "SIG_SETUP_ACK LOG_ERROR SIG_REL");
     EXPECT_EQ(caller.last<log_event_error>().message, "Unexpected Message(d), State=2");
 
     app_call& second = from.dial(setup);
-    peer.write(framed("08 02 8002 07")); // needs one
+    peer.write(framed("08 02 8002 07")); // it needs one
     EXPECT_EQ(second.heard_to_the_end(), "SIG_REL");
     EXPECT_FALSE(peer.connected());
 }
 
-// Who has released answers no more in H.245.
+// After a release the peer no longer answers in H.245.
 TEST_F(h323_trunk, a_release_ends_the_wait_for_the_end_of_h245) {
     memory_peer peer(add_stranger());
     peer.listen(1720);
@@ -533,7 +533,7 @@ TEST_F(h323_trunk, a_release_ends_the_wait_for_the_end_of_h245) {
     EXPECT_EQ(caller.heard_to_the_end(), "SIG_REL");
 }
 
-TEST_F(h323_trunk, the_call_references_can_run_out) {
+TEST_F(h323_trunk, call_references_can_run_out) {
     a.provider().tune(from.sig(), {.connections = connection_policy::keep_outgoing});
     memory_peer sink(add_stranger());
     sink.listen(1720);

@@ -1,4 +1,4 @@
-// The gatekeeper with endpoints that the test plays, and with several users.
+// The gatekeeper with endpoints played by the test, and with several users.
 #include "common/protocol/h323/h225/vendor_block.h"
 #include "common/protocol/h323/ras/vendor_channel.h"
 #include "test/unit/protocol/h323/h323_stories.h"
@@ -56,11 +56,11 @@ TEST_F(h323_gatekeeper, a_request_goes_to_the_users_that_serve_its_identifier) {
             user->tell(ras_event_discovery_reject{e.context});
         }
         EXPECT_EQ(offered, expected);
-        EXPECT_EQ(wire(), "GRQ"); // no reject without an alternate
+        EXPECT_EQ(wire(), "GRQ"); // no reject without an alternate gatekeeper
     }
 }
 
-TEST_F(h323_gatekeeper, the_refusals_of_all_users_make_one_reject) {
+TEST_F(h323_gatekeeper, refusals_by_all_users_give_one_reject) {
     h323_registrar& second = b.registrars.emplace_back(b.provider(), "second");
     first.line = nullptr;
     const ip_addr other = ip_addr::v4(192, 0, 2, 9);
@@ -98,7 +98,7 @@ TEST_F(h323_gatekeeper, the_refusals_of_all_users_make_one_reject) {
         str::contains(b.logged(), "GK 0 REGISTER-REJ->192.0.2.9(192.0.2.1:2000),H323=anna"));
 }
 
-TEST_F(h323_gatekeeper, an_endpoint_gets_only_what_we_have) {
+TEST_F(h323_gatekeeper, an_endpoint_gets_only_supported_features) {
     const struct {
         uint32_t features;
         bool nat;
@@ -127,14 +127,14 @@ TEST_F(h323_gatekeeper, an_endpoint_gets_only_what_we_have) {
     }
 }
 
-TEST_F(h323_gatekeeper, a_repeated_request_is_confirmed_again_and_another_starts_afresh) {
+TEST_F(h323_gatekeeper, a_retransmitted_request_is_confirmed_again_and_a_new_one_starts_over) {
     phone.send(1, phone.rrq("anna"));
     phone.send(1, phone.rrq("anna"));
     phone.send(2, phone.rrq("bob"));
     EXPECT_EQ(wire(), "RRQ RCF RRQ RCF RRQ");
     EXPECT_EQ(first.heard(), "RAS_REGISTRATION RAS_UNREGISTRATION");
     phone.send(2, phone.rrq("bob"));
-    phone.send(3, phone.grq("bob")); // has it restarted?
+    phone.send(3, phone.grq("bob")); // checks if it has restarted
     run_for(10 * ticks_per_second + 1);
     EXPECT_EQ(wire(), "RRQ RCF GRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ IRQ");
     EXPECT_EQ(first.heard(), "RAS_REGISTRATION RAS_UNREGISTRATION");
@@ -155,25 +155,25 @@ TEST_F(h323_gatekeeper, a_registration_is_verified) {
         ras_event_registration_confirm{asked(first), 1, &office.sig(), h323_aliases("bob"), true});
     EXPECT_TRUE(b.logged().ends_with(",Reason=Alias changed\n"));
     const uint16_t number = phone.take().number;
-    phone.send(number, ras::unregistration_confirm{}); // without the password
+    phone.send(number, ras::unregistration_confirm{}); // lacks the password
     first.heard();
     phone.send(number, ras::unregistration_confirm{}, signed_by(u"anna"));
     EXPECT_EQ(wire(), "URQ UCF UCF");
     EXPECT_EQ(first.heard(), "RAS_UNREGISTRATION");
 }
 
-TEST_F(h323_gatekeeper, a_user_is_told_of_an_endpoint_that_left_before_its_confirm) {
+TEST_F(h323_gatekeeper, a_user_is_notified_of_an_endpoint_that_left_before_its_confirm) {
     first.line = nullptr;
     phone.send(1, phone.rrq("anna"));
     phone.send(2, phone.rrq("bob"));
     first.tell(ras_event_stop{});
-    first.tell(ras_event_registration_confirm{asked(first) + 1, 4}); // no such request
+    first.tell(ras_event_registration_confirm{asked(first) + 1, 4}); // an unknown request
     first.tell(ras_event_registration_confirm{asked(first), 5});
     EXPECT_EQ(first.heard(), "RAS_REGISTRATION RAS_UNREGISTRATION RAS_STOP_COMPLETE");
     EXPECT_EQ(first.last<ras_event_unregistration>().reference, 5u);
 }
 
-TEST_F(h323_gatekeeper, two_users_may_choose_the_same_reference_and_may_go_first) {
+TEST_F(h323_gatekeeper, two_users_may_choose_the_same_reference_and_may_stop_first) {
     h323_registrar& second = b.add_gatekeeper("second");
     ras_peer other(a.tcp, 2001, gatekeeper);
     ras::registration_request rrq = other.rrq("bob");
@@ -195,14 +195,14 @@ TEST_F(h323_gatekeeper, two_users_may_choose_the_same_reference_and_may_go_first
     EXPECT_EQ(wire(), "ARQ ARJ URQ UCF");
 }
 
-TEST_F(h323_gatekeeper, an_endpoint_does_not_stay_registered_without_a_user) {
+TEST_F(h323_gatekeeper, an_endpoint_is_unregistered_without_a_user) {
     phone.send(1, phone.rrq("anna"));
     first.tell(ras_event_stop{});
     phone.send(2, keep_alive(u"00000001"));
     EXPECT_EQ(wire(), "RRQ RCF RRQ URQ");
 }
 
-TEST_F(h323_gatekeeper, few_requests_wait_for_its_users_at_a_time) {
+TEST_F(h323_gatekeeper, limits_the_requests_that_wait_for_its_users) {
     first.line = nullptr;
     std::list<ras_peer> crowd;
     const auto is_offered = [&](bool registration) {
@@ -231,7 +231,7 @@ TEST_F(h323_gatekeeper, few_requests_wait_for_its_users_at_a_time) {
     }
 }
 
-TEST_F(h323_gatekeeper, it_admits_32_calls_a_second) {
+TEST_F(h323_gatekeeper, admits_32_calls_per_second) {
     phone.send(1, phone.rrq("anna"));
     const auto admitted = [&](uint8_t call) {
         phone.send(call, ras::admission_request{{.endpoint_id = {u"00000001"}, .call_id = {call}}});
@@ -258,7 +258,7 @@ struct h323_gatekeeper_with_two_ports : h323_story {
     h323_gatekeeper_with_two_ports() : h323_story("/ras-port-alt 1819") {}
 };
 
-TEST_F(h323_gatekeeper_with_two_ports, it_answers_from_the_one_that_was_asked) {
+TEST_F(h323_gatekeeper_with_two_ports, answers_from_the_port_that_was_asked) {
     b.add_gatekeeper();
     for (const uint16_t port : {1719, 1819}) {
         ras_peer phone(a.tcp, port + 1000, {b.addr, port});
@@ -268,9 +268,9 @@ TEST_F(h323_gatekeeper_with_two_ports, it_answers_from_the_one_that_was_asked) {
     }
 }
 
-// ---- Strangers
+// ---- Unauthenticated senders
 
-TEST_F(h323_gatekeeper, most_discoveries_of_strangers_are_forgotten) {
+TEST_F(h323_gatekeeper, most_discoveries_by_unauthenticated_senders_are_dropped) {
     ras_peer stranger(add_stranger(), 2000, gatekeeper);
     for (unsigned i = 0; i < 2100; ++i) {
         const auto port = static_cast<uint16_t>(3000 + i);
@@ -284,7 +284,7 @@ TEST_F(h323_gatekeeper, most_discoveries_of_strangers_are_forgotten) {
     EXPECT_EQ(first.last_reference, 1u);
 }
 
-TEST_F(h323_gatekeeper, vendor_data_without_end_are_dropped) {
+TEST_F(h323_gatekeeper, excess_vendor_data_are_dropped) {
     phone.send(1, phone.rrq("anna"));
     uint16_t number = 1;
     const auto send = [&](char flags, const std::string& payload) {
@@ -300,7 +300,7 @@ TEST_F(h323_gatekeeper, vendor_data_without_end_are_dropped) {
     EXPECT_EQ(office.last<ras_event_tarvelonics_data>().data.str(), "short");
 }
 
-TEST_F(h323_gatekeeper, what_was_overheard_neither_registers_nor_ends_a_registration) {
+TEST_F(h323_gatekeeper, replayed_messages_neither_register_nor_unregister) {
     first.password = octets("secret");
     ras::registration_request rrq = phone.rrq("anna");
     rrq.vendor.maker = own_h221_identity;
@@ -319,14 +319,14 @@ TEST_F(h323_gatekeeper, what_was_overheard_neither_registers_nor_ends_a_registra
     net.deliver({{stranger.here.ip, stranger.here.port}, gatekeeper, overheard});
     EXPECT_EQ(wire(), "GRQ GCF RRJ");
     EXPECT_EQ(last_ras<ras::registration_reject>().reason, 11);
-    EXPECT_EQ(ras_seen.back().tokens.count, 0); // nothing to try words on
+    EXPECT_EQ(ras_seen.back().tokens.count, 0); // no token to test passwords on
     EXPECT_EQ(first.heard(), "RAS_DISCOVERY RAS_REGISTRATION RAS_DISCOVERY");
 
-    phone.send(4, rrq, signed_by(u"anna")); // it has restarted
+    phone.send(4, rrq, signed_by(u"anna")); // the endpoint has restarted
     EXPECT_EQ(first.heard(), "RAS_UNREGISTRATION");
 }
 
-TEST_F(h323_gatekeeper, nobody_speaks_for_a_registered_endpoint) {
+TEST_F(h323_gatekeeper, no_other_sender_can_act_for_a_registered_endpoint) {
     log_in(phone, "anna");
     ras_peer neighbour(a.tcp, 2001, gatekeeper), stranger(add_stranger(), 2000, gatekeeper);
     const ras::unregistration_request urq{.endpoint_id = {u"00000001"}};
@@ -340,7 +340,7 @@ TEST_F(h323_gatekeeper, nobody_speaks_for_a_registered_endpoint) {
     EXPECT_FALSE(str::contains(kernel.debug, "fix port"));
 
     phone.send(4, keep_alive(u"00000001"), signed_by(u"anna"));
-    net.deliver({{a.addr, 2001}, gatekeeper, ras_seen[ras_seen.size() - 2].octets}); // overheard
+    net.deliver({{a.addr, 2001}, gatekeeper, ras_seen[ras_seen.size() - 2].octets}); // a replay
     EXPECT_EQ(wire(), "RRQ RCF");
     neighbour.send(5, keep_alive(u"00000001"), signed_by(u"anna")); // her NAT has a new port
     EXPECT_EQ(wire(), "RRQ RCF");
@@ -348,7 +348,7 @@ TEST_F(h323_gatekeeper, nobody_speaks_for_a_registered_endpoint) {
     EXPECT_TRUE(kernel.debug.ends_with("find_client port mismatch 2000 2001\nfix port\n"));
 }
 
-TEST_F(h323_gatekeeper, the_other_end_of_a_call_cannot_call_on_its_admission) {
+TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
     phone.send(1, phone.rrq("anna"));
     const auto admit = [&](uint8_t call, uint16_t reference, bool answered) {
         phone.send(2, ras::admission_request{{{u"00000001"}, reference, {}, {call}, answered}});
@@ -367,9 +367,9 @@ TEST_F(h323_gatekeeper, the_other_end_of_a_call_cannot_call_on_its_admission) {
         caller.dial(setup, with_channel::no);
         EXPECT_EQ(office.offer().reference, reference) << call;
     }
-    admit(2, 11, false);                       // overheard
+    admit(2, 11, false);                       // a replay
     admit(3, 14, false);                       // a third branch
-    ras_peer gateway(a.tcp, 2001, gatekeeper); // a fourth call has come to it, and goes back
+    ras_peer gateway(a.tcp, 2001, gatekeeper); // a fourth call has reached it and returns
     gateway.send(1, gateway.rrq("gateway"));
     admit(4, 15, false);
     for (const auto& [call, reference] : {std::pair(2, 0u), {3, 1u}, {4, 1u}, {4, 2u}}) {
@@ -382,8 +382,8 @@ TEST_F(h323_gatekeeper, the_other_end_of_a_call_cannot_call_on_its_admission) {
     }
 }
 
-// Those of other makes may have a second address.
-TEST_F(h323_gatekeeper, an_endpoint_of_the_own_make_calls_from_its_host_or_signs) {
+// Endpoints of other vendors may have a second address.
+TEST_F(h323_gatekeeper, an_endpoint_of_the_same_vendor_calls_from_its_host_or_signs) {
     first.password = octets("secret");
     h323_box c(net, "C", ip_addr::v4(192, 0, 2, 3));
     const struct {
@@ -409,7 +409,7 @@ TEST_F(h323_gatekeeper, an_endpoint_of_the_own_make_calls_from_its_host_or_signs
         line.close();
 }
 
-TEST_F(h323_gatekeeper, a_datagram_does_not_speak_for_an_endpoint_on_a_connection) {
+TEST_F(h323_gatekeeper, a_datagram_cannot_act_for_an_endpoint_on_a_connection) {
     a.add_line(anna("", voip_option::ras_over_h225 | voip_option::h225_tls));
     ras_peer forger(a.tcp, first.last<ras_event_registration>().port, gatekeeper);
     wire();
@@ -419,7 +419,7 @@ TEST_F(h323_gatekeeper, a_datagram_does_not_speak_for_an_endpoint_on_a_connectio
     EXPECT_EQ(office.heard(), "");
 }
 
-TEST_F(h323_gatekeeper, a_password_proves_only_what_it_was_given_for) {
+TEST_F(h323_gatekeeper, a_password_is_valid_only_for_its_name_and_gatekeeper) {
     h323_registrar& second = b.add_gatekeeper("second");
     first.password = octets("secret");
     const struct {
@@ -443,15 +443,15 @@ TEST_F(h323_gatekeeper, a_password_proves_only_what_it_was_given_for) {
     }
 }
 
-TEST_F(h323_gatekeeper, a_discovery_in_another_name_keeps_no_endpoint_out) {
+TEST_F(h323_gatekeeper, a_discovery_under_another_name_blocks_no_endpoint) {
     first.password = octets("secret");
-    phone.send(1, phone.grq("boss")); // anybody can write that address
+    phone.send(1, phone.grq("boss")); // any sender can write that address
     phone.send(1, phone.grq("anna"));
     phone.send(2, phone.rrq("anna"), signed_by(u"anna"));
     EXPECT_EQ(first.last<ras_event_registration>().authenticated, 1u);
 }
 
-TEST_F(h323_gatekeeper, a_certificate_proves_only_the_first_name_and_only_if_trusted) {
+TEST_F(h323_gatekeeper, a_certificate_proves_only_its_first_name_and_only_if_trusted) {
     const struct {
         const char* certificate;
         const char* first_name;

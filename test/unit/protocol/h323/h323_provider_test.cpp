@@ -1,4 +1,4 @@
-// The H.323 module: its options, its listeners, and signalings that are used again.
+// The H.323 module: its options, its listeners, and reused signalings.
 #include "common/protocol/h323/provider/h323_options.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 
@@ -6,7 +6,7 @@ using namespace tarv_os;
 
 namespace {
 
-TEST(h323_options, are_read_and_kept_within_their_limits) {
+TEST(h323_options, are_read_and_limited) {
     const std::pair<std::string, const char*> cases[] = {
         {"", "1719 1720 v5 fix=1 1000 19 50 1500 00"},
         {"/ras-rrq-ttl 5 /ras-retry-count 0 /ras-request-timeout 0 /ras-restart-timeout 3",
@@ -31,7 +31,7 @@ protected:
     bool answers(uint16_t port) { return memory_peer(a.tcp).connect({b.addr, port}); }
 };
 
-TEST_F(h323_provider, a_caller_goes_to_the_smallest_network_that_has_him) {
+TEST_F(h323_provider, a_caller_is_assigned_to_the_smallest_matching_network) {
     const auto network = [&](uint32_t type, uint8_t host, uint8_t mask) -> h323_line& {
         return b.add_line({.addr = ip_addr::v4(192, 0, 2, host),
                            .mask = ip_addr::v4(255, 255, 255, mask),
@@ -51,27 +51,27 @@ TEST_F(h323_provider, a_caller_goes_to_the_smallest_network_that_has_him) {
     EXPECT_FALSE(takes_the_call(network(voip_type::gateway, 0, 240)));
 }
 
-TEST_F(h323_provider, a_trunk_with_a_port_of_its_own_takes_only_its_peers) {
+TEST_F(h323_provider, a_trunk_with_its_own_port_accepts_only_its_peers) {
     b.add_line({.addr = ip_addr::v4(192, 0, 2, 9), .port = 2000});
     b.add_line({.addr = ip_addr::v4(192, 0, 2, 9), .port = 2002, .alt_gk = a.addr});
     EXPECT_FALSE(answers(2000));
     EXPECT_TRUE(answers(2002));
 }
 
-TEST_F(h323_provider, the_shared_listeners_stay_while_anybody_needs_them) {
+TEST_F(h323_provider, shared_listeners_remain_while_in_use) {
     h323_line& old = b.add_line({.port = 1720});
     h323_line& next = b.create_line({.port = 1720});
     old.listener.tell(sig_event_listen_cancel{});
     old.listener.close();
     old.tell(ras_event_unregister{});
     old.send(b.provider(), serial_event_close{old.partner.get()});
-    next.listen(); // while they are being cancelled
+    next.listen(); // while the listeners are being cancelled
     EXPECT_TRUE(answers(1720));
     next.close();
     EXPECT_EQ(b.tcp.socket_count() + b.tls.socket_count(), 0u);
 }
 
-TEST_F(h323_provider, of_4096_idle_callers_the_longest_idle_makes_room) {
+TEST_F(h323_provider, of_4096_idle_connections_the_longest_idle_is_closed_first) {
     h323_line& caller = a.add_line({.addr = b.addr, .port = 1720});
     b.add_line({.port = 1720});
     app_call& call = caller.dial(voice_to("1"), with_channel::no);
@@ -83,7 +83,7 @@ TEST_F(h323_provider, of_4096_idle_callers_the_longest_idle_makes_room) {
     EXPECT_EQ(call.heard(), "");
 }
 
-TEST_F(h323_provider, callers_who_never_end_a_message_hold_only_so_much) {
+TEST_F(h323_provider, limits_the_memory_for_incomplete_messages) {
     h323_line& line = b.add_line({.port = 1720});
     std::string setup;
     net.watch_streams = [&](const memory_datagram& sent) { setup = sent.data.str(); };
@@ -91,7 +91,7 @@ TEST_F(h323_provider, callers_who_never_end_a_message_hold_only_so_much) {
     net.watch_streams = nullptr;
     line.accept(with_channel::no);
     for (const bool call_first : {false, true}) {
-        std::list<memory_peer> modest, callers; // who would leave in place of the others
+        std::list<memory_peer> modest, callers; // the modest ones must not be closed instead
         for (int i = 0; i < 3000; ++i) {
             modest.emplace_back(a.tcp).connect({b.addr, 1720});
             modest.back().write(std::string("\3\0\0\x9x", 5));
@@ -107,9 +107,9 @@ TEST_F(h323_provider, callers_who_never_end_a_message_hold_only_so_much) {
     }
 }
 
-TEST_F(h323_provider, callers_who_read_no_answers_hold_only_so_much) {
+TEST_F(h323_provider, limits_the_memory_for_unread_answers) {
     b.add_line({.port = 1720});
-    const std::string question = bytes("0300 0009 0802 0001 07"); // about a call that isn't there
+    const std::string question = bytes("0300 0009 0802 0001 07"); // about an unknown call
     std::string questions;
     for (int i = 0; i < 990; ++i)
         questions += question;
@@ -125,7 +125,7 @@ TEST_F(h323_provider, callers_who_read_no_answers_hold_only_so_much) {
     EXPECT_TRUE(callers.back().connected());
 }
 
-TEST_F(h323_provider, a_registration_that_is_configured_alike_goes_on) {
+TEST_F(h323_provider, a_registration_with_unchanged_settings_continues) {
     h323_line& office = *b.add_gatekeeper().line;
     h323_line& old = a.add_line(anna());
     signaling_config config = anna();
@@ -139,7 +139,7 @@ TEST_F(h323_provider, a_registration_that_is_configured_alike_goes_on) {
     office.dial(voice_to("12", 1), with_channel::no);
     EXPECT_EQ(wire(), "RRQ RCF SETUP");
 
-    config.alias = h323_aliases("bob"); // that one lets the old one go first
+    config.alias = h323_aliases("bob"); // the old registration must end first
     EXPECT_NE(&a.add_line(config).sig(), config.existing);
     run_for(2 * ticks_per_second);
     EXPECT_EQ(wire(), "");
@@ -147,7 +147,7 @@ TEST_F(h323_provider, a_registration_that_is_configured_alike_goes_on) {
     EXPECT_EQ(wire(), "RRQ RCF");
 }
 
-TEST_F(h323_provider, a_password_is_kept_as_its_digest) {
+TEST_F(h323_provider, a_password_is_stored_as_its_digest) {
     EXPECT_EQ(hex(a.provider().protect_password("abc")),
               "a9993e364706816aba3e25717850c26c9cd0d89d");
     EXPECT_TRUE(a.provider().protect_password(nullptr).empty());

@@ -1,4 +1,4 @@
-// An endpoint of the own make at its gatekeeper.
+// An endpoint and a gatekeeper of the same vendor.
 #include "common/protocol/h323/h225/vendor_block.h"
 #include "test/unit/protocol/h323/h323_stories.h"
 #include "test/unit/rig/command_service.h"
@@ -24,7 +24,7 @@ protected:
         return count;
     }
 
-    // Each way; the endpoint's is cleared by DISCONNECT, the gatekeeper's refused.
+    // A call in each direction. The endpoint's is cleared by DISCONNECT, the gatekeeper's refused.
     void call_both_ways(h323_line& phone) {
         app_call& caller = phone.dial({.media = app_media(channels_command::proposal)});
         EXPECT_EQ(office.offer().reference, 1u);
@@ -93,7 +93,7 @@ TEST_F(h323_registration, from_discovery_to_unregistration) {
     EXPECT_EQ(wire(), "");
 }
 
-TEST_F(h323_registration, over_a_connection_that_all_calls_share) {
+TEST_F(h323_registration, over_a_connection_shared_by_all_calls) {
     h323_line& own = b.add_line({.addr = ip_addr::v4(203, 0, 113, 1),
                                  .mask = ip_addr::v4(255, 255, 255, 255),
                                  .voip_type = voip_type::registrar});
@@ -103,7 +103,7 @@ TEST_F(h323_registration, over_a_connection_that_all_calls_share) {
     EXPECT_EQ(wire(), "SETUP CONNECT SETUP ALERTING RELEASE DISCONNECT RELEASE");
     EXPECT_EQ(connections_in_use, 1);
 
-    gatekeeper.line = &own; // the next registration takes its connection there
+    gatekeeper.line = &own; // the next registration is accepted there
     net.unplug(a.addr);
     net.plug_in(a.addr);
     serial_queue_run();
@@ -114,17 +114,17 @@ TEST_F(h323_registration, over_a_connection_that_all_calls_share) {
     EXPECT_EQ(own.offer().reference, 2u);
 }
 
-TEST_F(h323_registration, one_behind_a_nat_is_called_through_the_connection_that_it_has_made) {
+TEST_F(h323_registration, an_endpoint_behind_a_nat_is_called_over_its_own_connection) {
     h323_line& phone = a.create_line(anna(anna_key));
     a.provider().tune(phone.sig(), {.signaling_address = ip_addr::v4(198, 51, 100, 7)});
     phone.listen();
     EXPECT_TRUE(phone.last<ras_event_registration_up>().keep_connection);
     call_both_ways(phone);
     EXPECT_EQ(connections_in_use, 1);
-    EXPECT_TRUE(mem_client_count_is("h323_socket", 2)); // it outlasts its calls
+    EXPECT_TRUE(mem_client_count_is("h323_socket", 2)); // it outlives its calls
 }
 
-TEST_F(h323_registration, a_call_signs_its_whole_messages) {
+TEST_F(h323_registration, a_call_signs_its_complete_messages) {
     h323_line& phone = a.add_line(anna(anna_key));
     packet sent;
     net.watch_streams = [&](const memory_datagram& d) { sent = d.data; };
@@ -146,15 +146,16 @@ TEST_F(h323_registration, a_wrong_password_is_denied) {
                                                 gatekeeper.password, 0, security_id{7}});
     EXPECT_EQ(wire(), "GRQ GCF RRQ RRJ");
     EXPECT_EQ(last_ras<ras::registration_reject>().reason, 11);
-    EXPECT_EQ(ras_seen.back().tokens.count, 0); // or he could guess on
+    EXPECT_EQ(ras_seen.back().tokens.count, 0); // an attacker could test passwords on it
     EXPECT_EQ(gatekeeper.heard(), "RAS_DISCOVERY RAS_SECURITY_DENIAL");
     EXPECT_EQ(gatekeeper.last<ras_event_security_denial>().id, security_id{7});
     EXPECT_TRUE(b.logged().ends_with(",Reason=Authentication failed\n"));
-    EXPECT_EQ(phone.heard(), ""); // it believes nobody without its password
+    EXPECT_EQ(phone.heard(), ""); // it trusts no message without its password
 }
 
-// The gatekeeper goes on with the key that it was asked with, and ends that when it wants another.
-TEST_F(h323_registration, a_new_key_counts_from_the_next_one) {
+// The gatekeeper continues with the key of the registration, and ends the registration when it
+// wants another key.
+TEST_F(h323_registration, a_new_key_is_used_from_the_next_registration) {
     h323_line& phone = a.add_line(anna(anna_key));
     constexpr std::string_view new_key = "another sixteen octets";
     phone.tell(ras_event_update_key{.key{byte_view(new_key)}});
@@ -167,7 +168,7 @@ TEST_F(h323_registration, a_new_key_counts_from_the_next_one) {
     EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
 }
 
-TEST_F(h323_registration, tls_is_used_where_the_gatekeeper_grants_it) {
+TEST_F(h323_registration, tls_is_used_if_the_gatekeeper_allows_it) {
     h323_line& phone = a.create_line(anna());
     a.provider().tune(phone.sig(), {.allow_tls = true});
     phone.listen();
@@ -217,13 +218,13 @@ TEST_F(h323_registration, vendor_data_survive_a_lost_acknowledgement_and_a_new_r
     }
 }
 
-TEST_F(h323_registration, a_silent_endpoint_is_polled_and_lost) {
+TEST_F(h323_registration, a_silent_endpoint_is_polled_and_removed) {
     a.add_line(anna());
     loses = [](auto& message, auto&) {
         return std::holds_alternative<ras::registration_request>(message.body);
     };
     run_for(120 * ticks_per_second);
-    EXPECT_TRUE(wire().ends_with("IRQ IRR")); // that keeps it too
+    EXPECT_TRUE(wire().ends_with("IRQ IRR")); // an answered poll keeps it too
 
     lose_all();
     run_for((120 + 19) * ticks_per_second - 1);
@@ -234,7 +235,7 @@ TEST_F(h323_registration, a_silent_endpoint_is_polled_and_lost) {
     EXPECT_TRUE(str::contains(b.logged(), "GK 0 REGISTRATION-LOST(192.0.2.1:"));
 }
 
-TEST_F(h323_registration, a_silent_gatekeeper_gives_way_to_the_alternate) {
+TEST_F(h323_registration, a_silent_gatekeeper_is_replaced_by_the_alternate) {
     signaling_config config = anna();
     config.addr = ip_addr::v4(192, 0, 2, 99);
     config.alt_gk = b.addr;
@@ -246,14 +247,14 @@ TEST_F(h323_registration, a_silent_gatekeeper_gives_way_to_the_alternate) {
     run_for(30 * ticks_per_second);
     EXPECT_TRUE(phone.last<ras_event_registration_up>().standby);
 
-    lose_all(); // then it tries the first one again, at once
+    lose_all(); // then the first one is tried again immediately
     run_for(120 * 45 + 21 * ticks_per_second);
     EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN");
     EXPECT_FALSE(last_ras<ras::registration_request>().keep_alive);
     EXPECT_TRUE(a.logged().ends_with(",Reason=Keep-Alive Failed\n"));
 }
 
-TEST_F(h323_registration, it_is_stopped_and_started_again) {
+TEST_F(h323_registration, can_be_stopped_and_started_again) {
     h323_line& phone = a.add_line(anna());
     phone.tell(ras_event_stop{});
     run_for(200 * ticks_per_second);
@@ -261,7 +262,7 @@ TEST_F(h323_registration, it_is_stopped_and_started_again) {
     EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 2);
     EXPECT_EQ(phone.dial(voice_to("1"), with_channel::no).heard(), "SIG_REL");
 
-    gatekeeper.line = nullptr; // it confirms only after the next stop
+    gatekeeper.line = nullptr; // confirms only after the next stop
     phone.tell(ras_event_start{});
     loses = [](auto& message, auto&) { return message.body.index() == 6; };
     phone.tell(ras_event_stop{});
@@ -272,7 +273,7 @@ TEST_F(h323_registration, it_is_stopped_and_started_again) {
     EXPECT_EQ(gatekeeper.last<ras_event_unregistration>().reference, 5u);
 }
 
-TEST_F(h323_registration, nothing_is_sent_after_it_was_given_up) {
+TEST_F(h323_registration, nothing_is_sent_after_the_registration_has_ended) {
     lose_all();
     h323_line& phone = a.add_line(anna("", voip_option::ras_over_h225));
     h323_line& waiting = a.add_line(anna());
@@ -283,7 +284,7 @@ TEST_F(h323_registration, nothing_is_sent_after_it_was_given_up) {
     EXPECT_EQ(waiting.heard(), "RAS_UNREGISTER_CONFIRM");
 }
 
-TEST_F(h323_registration, a_device_that_stops_ends_all_registrations) {
+TEST_F(h323_registration, a_device_that_stops_ends_all_its_registrations) {
     h323_line& phone = a.add_line(anna());
     phone.send(b.provider(), module_event_stop{3});
     EXPECT_EQ(wire(), "RRQ RCF URQ UCF");
@@ -294,7 +295,7 @@ TEST_F(h323_registration, a_device_that_stops_ends_all_registrations) {
     EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP RAS_REGISTRATION_DOWN RAS_REGISTRATION_UP");
 }
 
-TEST_F(h323_registration, the_gatekeeper_has_a_command_run_once) {
+TEST_F(h323_registration, a_command_from_the_gatekeeper_runs_once) {
     const auto commands = command_service::start("CMD");
     commands->output_of = [](auto&) { return std::vector{std::string(2040, 'o'), {"more"}}; };
     h323_box radio(net, "C", ip_addr::v4(192, 0, 2, 3));
@@ -306,7 +307,7 @@ TEST_F(h323_registration, the_gatekeeper_has_a_command_run_once) {
     EXPECT_EQ(commands->stream_count(), 0u);
 }
 
-TEST_F(h323_registration, an_order_is_signed_and_doesnt_count_again) {
+TEST_F(h323_registration, a_command_is_signed_and_cannot_be_replayed) {
     const auto commands = command_service::start("CMD");
     commands->output_of = [](auto&) { return std::vector<std::string>{"ok"}; };
     h323_box radio(net, "C", ip_addr::v4(192, 0, 2, 3));
@@ -328,13 +329,13 @@ TEST_F(h323_registration, an_order_is_signed_and_doesnt_count_again) {
     EXPECT_FALSE(runs_again());
     for (const int clock_is_set : {1'000'000'000, -3600}) {
         the_kernel().date += clock_is_set;
-        for (const char* answer : {"", "ok"}) { // the first one makes it ask for the time
+        for (const char* answer : {"", "ok"}) { // the first one makes it request the time
             gatekeeper.tell(ras_event_non_standard_info{1, octets("reset")});
             EXPECT_EQ(gatekeeper.last<ras_event_non_standard_info>().data, octets(answer));
         }
     }
 
-    radio.lines.clear(); // it has restarted, and remembers nothing
+    radio.lines.clear(); // the device restarts without any state
     radio.stop();
     radio.start();
     the_kernel().date += 20;
@@ -353,8 +354,8 @@ TEST_F(h323_registration, an_order_is_signed_and_doesnt_count_again) {
         line.close();
 }
 
-// The gatekeeper may call from another of its addresses: then it signs.
-TEST_F(h323_registration, it_takes_only_the_calls_of_its_gatekeeper) {
+// The gatekeeper may call from another of its addresses if it signs the call.
+TEST_F(h323_registration, accepts_only_calls_from_its_gatekeeper) {
     h323_line& phone = a.add_line(anna(anna_key));
     const uint16_t port = last_ras<ras::registration_request>().call_address.port;
     std::string sent, garbled;
@@ -363,7 +364,7 @@ TEST_F(h323_registration, it_takes_only_the_calls_of_its_gatekeeper) {
         packet shared = d.data;
         packet_cursor at;
         sent = shared.str();
-        shared.read(at, nullptr, static_cast<int>(sent.find("anna"))); // in the name that it calls
+        shared.read(at, nullptr, static_cast<int>(sent.find("anna"))); // in the caller's name
         shared.write(at, &wrong, 1);
         garbled = shared.str();
     };
@@ -385,7 +386,8 @@ TEST_F(h323_registration, it_takes_only_the_calls_of_its_gatekeeper) {
     EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
 }
 
-TEST_F(h323_registration, without_a_password_a_private_gatekeeper_calls_from_any_of_its_nets) {
+TEST_F(h323_registration,
+       without_a_password_a_private_gatekeeper_may_call_from_any_of_its_networks) {
     h323_box pbx(net, "C", ip_addr::v4(192, 168, 1, 1));
     h323_line& at_pbx = *pbx.add_gatekeeper().line;
     signaling_config open = anna();
@@ -411,7 +413,7 @@ TEST_F(h323_registration, without_a_password_a_private_gatekeeper_calls_from_any
     at_pbx.close();
 }
 
-// ---- At another maker's gatekeeper
+// ---- At a gatekeeper of another vendor
 
 class h323_endpoint : public h323_story {
 protected:
@@ -425,14 +427,14 @@ protected:
     ras_peer gatekeeper{b.tcp, 1719, {}};
 };
 
-TEST_F(h323_endpoint, it_dials_digit_by_digit) {
+TEST_F(h323_endpoint, dials_digit_by_digit) {
     h323_line& far = b.add_line({.port = 1720});
     app_call& caller = registered().dial(voice_to("1"), with_channel::no);
     const ras::admission_reject more{ras::admission_reject::incomplete_address};
     gatekeeper.answer(more);
     run_for(20 * ticks_per_second);
     caller.tell(sig_event_info{.cdpn = number("2")});
-    caller.tell(sig_event_info{.cdpn = number("3")}); // while the request is on its way
+    caller.tell(sig_event_info{.cdpn = number("3")}); // while the request is pending
     gatekeeper.answer(more);
     EXPECT_EQ(hex(last_ras<ras::admission_request>().destination),
               hex(h323_aliases(nullptr, "123")));
@@ -446,7 +448,7 @@ TEST_F(h323_endpoint, it_dials_digit_by_digit) {
     EXPECT_EQ(caller.heard(), "SIG_REL");
 }
 
-TEST_F(h323_endpoint, an_admission_is_given_back_when_nobody_can_be_reached) {
+TEST_F(h323_endpoint, an_admission_is_returned_if_the_destination_is_unreachable) {
     h323_line& phone = registered();
     const auto is_sent_to = [&](const ip_addr& nobody) {
         app_call& caller = phone.dial(voice_to("1"), with_channel::no);
@@ -455,7 +457,7 @@ TEST_F(h323_endpoint, an_admission_is_given_back_when_nobody_can_be_reached) {
         return wire();
     };
     EXPECT_EQ(is_sent_to(str::to_ip("2001:db8::1").address), "ARQ ACF DRQ"); // no provider
-    EXPECT_EQ(is_sent_to(b.addr), "ARQ ACF DRQ RRQ"); // is it still registered?
+    EXPECT_EQ(is_sent_to(b.addr), "ARQ ACF DRQ RRQ"); // checks if it is still registered
 }
 
 TEST_F(h323_endpoint, all_answers_wait_for_the_admission) {
@@ -471,11 +473,11 @@ TEST_F(h323_endpoint, all_answers_wait_for_the_admission) {
     EXPECT_EQ(wire(), "SETUP ARQ ACF ALERTING PROGRESS");
 }
 
-TEST_F(h323_endpoint, a_call_that_is_not_admitted_ends_for_both) {
+TEST_F(h323_endpoint, a_call_without_admission_ends_on_both_sides) {
     h323_line& phone = registered();
     app_call& out = phone.dial(voice_to("1"), with_channel::no);
     gatekeeper.answer(ras::admission_reject{2});
-    EXPECT_EQ(wire(), "ARQ ARJ RRQ"); // is it still registered?
+    EXPECT_EQ(wire(), "ARQ ARJ RRQ"); // checks if it is still registered
     EXPECT_EQ(out.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
 
     h323_line& far = b.add_line({.addr = a.addr});
@@ -488,8 +490,8 @@ TEST_F(h323_endpoint, a_call_that_is_not_admitted_ends_for_both) {
     EXPECT_EQ(caller.last<sig_event_rel>().cause.value(), cause_channel_unavailable);
 }
 
-// It wants to be sure who asks, and only positive random numbers.
-TEST_F(h323_endpoint, it_signs_with_the_identifier_that_it_was_given) {
+// The gatekeeper checks the identifier, and accepts only positive random numbers.
+TEST_F(h323_endpoint, signs_with_the_identifier_that_it_was_given) {
     kernel.random = 0xfffffff0;
     h323_line& phone = a.add_line(anna(anna_key));
     const auto answer = [&](const ras_body& body) {
@@ -507,11 +509,11 @@ TEST_F(h323_endpoint, it_signs_with_the_identifier_that_it_was_given) {
     far.accept(with_channel::no);
     caller.tell(sig_event_rel{});
     EXPECT_EQ(caller.heard(), "");
-    answer(ras::disengage_reject{}); // ends the call as a confirm does
+    answer(ras::disengage_reject{}); // ends the call like a confirm
     EXPECT_EQ(caller.heard(), "SIG_REL");
 }
 
-TEST_F(h323_endpoint, it_signs_nothing_for_a_stranger) {
+TEST_F(h323_endpoint, signs_nothing_for_an_unknown_sender) {
     a.add_line(anna(anna_key));
     ras_peer stranger(add_stranger(), 1719, gatekeeper.other);
     const uint16_t number = gatekeeper.take().number;
@@ -524,7 +526,7 @@ TEST_F(h323_endpoint, it_signs_nothing_for_a_stranger) {
     EXPECT_EQ(wire(), "GCF RRQ");
 }
 
-TEST_F(h323_endpoint, a_stranger_gives_no_orders) {
+TEST_F(h323_endpoint, ignores_commands_of_an_unknown_sender) {
     h323_line& phone = registered();
     ras_peer stranger(add_stranger(), 1719, gatekeeper.other);
     stranger.send(1, ras::unregistration_request{});
@@ -535,7 +537,7 @@ TEST_F(h323_endpoint, a_stranger_gives_no_orders) {
     EXPECT_EQ(phone.heard(), "RAS_REGISTRATION_UP");
 }
 
-TEST_F(h323_endpoint, it_leaves_a_gatekeeper_that_lacks_tls) {
+TEST_F(h323_endpoint, leaves_a_gatekeeper_without_tls) {
     h323_line& phone = a.create_line(anna());
     a.provider().tune(phone.sig(), {.allow_tls = true});
     phone.listen();
@@ -546,7 +548,7 @@ TEST_F(h323_endpoint, it_leaves_a_gatekeeper_that_lacks_tls) {
     EXPECT_TRUE(a.logged().starts_with("EP 0 REGISTRATION-CANCEL("));
 }
 
-TEST_F(h323_endpoint, a_new_key_counts_from_the_next_gatekeeper_on) {
+TEST_F(h323_endpoint, a_new_key_is_used_from_the_next_gatekeeper) {
     h323_line& phone = a.add_line(anna(anna_key));
     constexpr std::string_view new_key = "another sixteen octets";
     phone.tell(ras_event_update_key{.key{byte_view(new_key)}});
@@ -560,18 +562,18 @@ TEST_F(h323_endpoint, a_new_key_counts_from_the_next_gatekeeper_on) {
     EXPECT_TRUE(ras_seen.back().proves(new_key));
 }
 
-TEST_F(h323_endpoint, it_follows_four_redirections) {
+TEST_F(h323_endpoint, follows_four_redirections) {
     h323_line& phone = a.add_line(anna());
     for (int i = 0; i < 5; ++i)
         gatekeeper.answer(ras::registration_reject{4, 40, {{gatekeeper.here, {u"other"}}}});
     EXPECT_EQ(wire(), "RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ RRQ RRJ");
     EXPECT_EQ(last_ras<ras::registration_request>().gatekeeper_id.utf8(), "other");
     EXPECT_EQ(phone.last<ras_event_registration_down>().reason, 256 + 40);
-    run_for(2 * ticks_per_second); // soon, while the device is starting
+    run_for(2 * ticks_per_second); // retries soon, since the device is starting
     EXPECT_EQ(wire(), "RRQ");
 }
 
-TEST_F(h323_endpoint, one_that_only_discovers_goes_on_asking) {
+TEST_F(h323_endpoint, an_endpoint_that_only_discovers_keeps_asking) {
     h323_line& scout = a.create_line({.addr = b.addr, .voip_type = voip_type::discovery});
     scout.tell(ras_event_start{});
     EXPECT_EQ(hex(last_ras<ras::gatekeeper_request>().aliases),

@@ -1,4 +1,5 @@
-// However a call ends, in whichever state: each side hears one SIG_REL, and nothing is left.
+// A call may end in any way and in any state: each side must get one SIG_REL, and no object may be
+// left.
 #include "common/media/media_channel.h"
 #include "common/protocol/h323/h450/h450_entity.h"
 #include "test/unit/protocol/h323/h323_stories.h"
@@ -8,7 +9,7 @@ using namespace tarv_os;
 
 namespace {
 
-// An endpoint and its gatekeeper, with calls in either direction.
+// An endpoint and its gatekeeper, with calls in both directions.
 struct registered_pair : h323_rig {
     explicit registered_pair(uint64_t options = 0)
         : phone(a.add_line({.addr = b.addr,
@@ -26,7 +27,7 @@ struct registered_pair : h323_rig {
         loses = [](auto& message, auto&) { return std::holds_alternative<Request>(message.body); };
     }
 
-    // What the call logic does by itself.
+    // The automatic reactions of the call layer.
     void follow() {
         for (h323_box* box : {&a, &b})
             for (h323_line& line : box->lines)
@@ -60,7 +61,7 @@ struct call_in_a_state : registered_pair {
     app_call* callee = nullptr;
 };
 
-TEST(h323_states, each_side_hears_one_release) {
+TEST(h323_states, each_side_gets_one_release) {
     using story = call_in_a_state;
     const std::pair<const char*, void (*)(story&)> states[] = {
         {"26", [](story& s) { s.lose<ras::admission_request>(), s.out(); }},
@@ -107,8 +108,8 @@ TEST(h323_states, each_side_hears_one_release) {
     }
 }
 
-// Both call logics do anything at any time, while the network loses, doubles and garbles, media are
-// refused, messages don't fit, a neighbour never answers, and strangers try all ports.
+// Both call layers act at random, while the network loses, duplicates and damages messages, media
+// are refused, messages don't fit, a neighbour never answers, and attackers scan all ports.
 class h323_players : chance, registered_pair {
 public:
     explicit h323_players(unsigned seed)
@@ -166,7 +167,7 @@ public:
         net.is_jammed = false;
         loses = nullptr;
         net.watch_streams = nullptr;
-        // Who takes nobody and hangs up is free, whether the others answer or not.
+        // A side that accepts no calls and hangs up is free, whether the others answer or not.
         for (h323_line* line : {&phone, &office, &to_deaf_}) {
             for (size_t offered = 0; offered < line->listener.events.size(); ++offered)
                 line->listener.tell(sig_event_accept{});
@@ -189,7 +190,7 @@ private:
         octets.write(at, &wrong, 1);
     }
 
-    // Whoever gets through stays for a while, and may speak.
+    // Connections that succeed stay open for a while, and may send data.
     void scan_ports() {
         if (strangers_.size() > 5)
             strangers_.pop_front();
@@ -251,7 +252,8 @@ private:
             call.tell(std::move(one_of(all)));
     }
 
-    // But those that our side can't end: a status enquiry (38), and what was answered for nobody.
+    // Leaves out calls that our side can't end: a status enquiry (38), and calls answered for an
+    // absent caller.
     static std::string running_calls() {
         packet all;
         mem_client_dump("h323_call", all);
@@ -279,7 +281,7 @@ private:
     std::list<memory_peer> strangers_;
 };
 
-TEST(h323_states, nothing_stays_after_disorder) {
+TEST(h323_states, leaves_no_objects_after_random_events) {
     play_disorder<h323_players>(200, 120,
                                 {"h323_signaling", "h323_socket", "h323_call", "h323_call_user",
                                  "h323_channel", "h323_gk_user", "h323_ras_client"});

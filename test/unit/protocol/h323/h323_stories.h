@@ -1,4 +1,4 @@
-// What the stories of H.323 calls and registrations begin with.
+// The common base of tests with H.323 calls and registrations.
 #pragma once
 
 #include "test/unit/hex.h"
@@ -17,7 +17,7 @@ inline sig_event_setup voice_to(const char* digits, context_t endpoint = 0) {
     return {.cdpn = number(digits), .reference = endpoint, .media = {.channel = -1}};
 }
 
-// Each ends with nothing left alive and no socket open but those of a gatekeeper.
+// After each test no object may be left, and no sockets except those of a gatekeeper.
 class h323_story : public testing::Test, public h323_rig {
 protected:
     explicit h323_story(const std::string& options = "/log") : h323_rig(options) {}
@@ -38,7 +38,7 @@ protected:
     memory_host& add_stranger() { return net.add_host("STRANGER", ip_addr::v4(192, 0, 2, 66)); }
 };
 
-// Somebody else's RAS, as the test speaks it.
+// A RAS peer of another vendor, played by the test.
 class ras_peer {
 public:
     ras_peer(memory_host& host, uint16_t port, const memory_endpoint& other)
@@ -49,7 +49,7 @@ public:
     void send(uint16_t number, const ras_body& body, const h235_credentials& credentials = {}) {
         peer_.send_to(other, ras_encode(number, body, credentials).str());
     }
-    // The newest message that has come. Its sender is the other from then on.
+    // The newest message received. Its sender becomes the peer.
     ras_message take() {
         const memory_datagram came = peer_.take_datagrams().back();
         other = came.from;

@@ -88,7 +88,7 @@ TEST_F(http_server, writes_its_answers_exactly) {
     }
 }
 
-TEST_F(http_server, sends_who_names_no_page_to_the_home_page) {
+TEST_F(http_server, redirects_requests_without_a_page_to_the_home_page) {
     const struct {
         const char* options;
         int status;
@@ -107,7 +107,7 @@ TEST_F(http_server, sends_who_names_no_page_to_the_home_page) {
     }
 }
 
-TEST_F(http_server, refuses_what_is_no_request) {
+TEST_F(http_server, refuses_malformed_requests) {
     const auto of_size = [](size_t size) {
         const std::string start = "GET / HTTP/1.1\r\nX: ";
         return start + std::string(size - start.size(), 'x') + "\r\n\r\n";
@@ -153,7 +153,7 @@ TEST_F(http_server, refuses_what_is_no_request) {
     EXPECT_EQ(living({"http_request", "servlet_mod_cmd", "servlet_static"}), "");
 }
 
-TEST_F(http_server, reads_requests_cut_at_every_byte) {
+TEST_F(http_server, reads_requests_split_at_every_byte) {
     const std::string plain = request("POST /SITE/do.xml", anna, "a=1&b=2");
     const std::string chunked =
         request("POST /SITE/do.xml", anna + "Transfer-Encoding: chunked\r\n") +
@@ -185,7 +185,7 @@ TEST_F(http_server, sends_files_and_ranges_in_pieces) {
     }
 }
 
-TEST_F(http_server, admits_by_what_the_options_allow) {
+TEST_F(http_server, admits_requests_as_the_options_allow) {
     const std::string cookie = "Cookie: user=anna; password=secret\r\n";
     const struct {
         const char* options;
@@ -216,8 +216,8 @@ TEST_F(http_server, admits_by_what_the_options_allow) {
                               "Location: wss://box.example:8443/websocket.xml?x=1\r\n"));
 }
 
-// It doesn't cover the form. Whoever comes from another address logs in anew, unasked.
-TEST_F(http_server, takes_a_digest_only_from_the_host_that_has_shown_it) {
+// The digest doesn't cover the form. A request from another address must log in again.
+TEST_F(http_server, accepts_a_digest_only_from_the_host_that_showed_it_first) {
     const std::string form = "POST /do.xml", login = digest("POST", "/do.xml");
     EXPECT_EQ(status_of(ask(request(form, login, "colour=blue"))), 200);
     memory_peer other(net.add_host("OTHER", ip_addr::v4(192, 0, 2, 66)));
@@ -232,15 +232,15 @@ TEST_F(http_server, takes_a_digest_only_from_the_host_that_has_shown_it) {
     EXPECT_EQ(std::ranges::count(commands->commands, "show /colour red /userid anna"), 0);
 }
 
-TEST_F(http_server, tells_a_client_when_its_nonce_is_old) {
+TEST_F(http_server, tells_a_client_that_its_nonce_is_stale) {
     kernel.random = 0x0badcafe;
     run_for(30000);
     const std::string answer = ask(request("GET /static.txt", digest("GET", "/static.txt")));
     EXPECT_TRUE(str::contains(answer, "nonce=\"0badcafe4f9ee8ef\",stale=true")) << answer;
 }
 
-// Else the oldest digests would be forgotten, and count from everywhere.
-TEST_F(http_server, ends_a_nonce_that_has_served_many_logins) {
+// Otherwise the oldest digests would be forgotten, and be accepted again from any host.
+TEST_F(http_server, replaces_a_nonce_after_many_logins) {
     const auto log_in = [&](int count) {
         const std::string number = lib_string("%08x", count);
         return ask(
@@ -254,7 +254,7 @@ TEST_F(http_server, ends_a_nonce_that_has_served_many_logins) {
 }
 
 // Each row says what the command stream, the drive and the peer must not get.
-TEST_F(http_server, gives_nothing_to_hostile_requests) {
+TEST_F(http_server, hostile_requests_get_nothing) {
     commands->output_of = [](const std::string&) { return std::vector<std::string>{"<out/>"}; };
     const std::string to = "Destination: http://box.example/DRIVE/CF0/";
     std::string many;
@@ -303,7 +303,7 @@ TEST_F(http_server, gives_nothing_to_hostile_requests) {
     }
 }
 
-TEST_F(http_server, leaves_nothing_behind_of_damaged_requests) {
+TEST_F(http_server, damaged_requests_leave_no_objects) {
     const httpfile upload("up.htm", httpfile_type::post_file, 0, "done");
     commands->output_of = [](const std::string&) { return std::vector<std::string>{"ok\r\n"}; };
     const std::string sound[] = {
@@ -345,7 +345,7 @@ TEST_F(http_server, keeps_passwords_out_of_traces) {
     EXPECT_FALSE(str::contains(kernel.debug, "secret"));
 }
 
-TEST_F(http_server, takes_connections_beyond_its_limit_in_place_of_strangers) {
+TEST_F(http_server, closes_unauthenticated_connections_for_new_ones_at_its_limit) {
     const std::string half =
         "PROPFIND / HTTP/1.1\r\nHost: a\r\nDepth: 0\r\nContent-Length: 9\r\n\r\n<";
     std::list<memory_peer> all;
@@ -368,7 +368,7 @@ TEST_F(http_server, takes_connections_beyond_its_limit_in_place_of_strangers) {
     EXPECT_TRUE(connects(""));
 }
 
-TEST_F(http_server, strangers_who_never_end_a_request_hold_only_so_much) {
+TEST_F(http_server, limits_the_memory_for_incomplete_requests) {
     connect();
     ask(request("GET /static.txt"));
     std::list<memory_peer> strangers;
@@ -382,7 +382,7 @@ TEST_F(http_server, strangers_who_never_end_a_request_hold_only_so_much) {
     EXPECT_EQ(status_of(ask(request("GET /static.txt"))), 200);
 
     strangers.clear();
-    net.is_jammed = true; // they ask, and read no answer
+    net.is_jammed = true; // they send requests, but read no answers
     while (strangers.size() < 12) {
         strangers.emplace_back(pc).connect({box_addr, 80});
         for (int i = 0; i < 1000; ++i)
@@ -392,7 +392,7 @@ TEST_F(http_server, strangers_who_never_end_a_request_hold_only_so_much) {
     EXPECT_TRUE(peer->connected());
 }
 
-TEST_F(http_server, hears_no_client_that_reads_nothing) {
+TEST_F(http_server, stops_reading_from_a_client_that_reads_nothing) {
     connect();
     net.is_jammed = true;
     for (int i = 0; i < 2000; ++i) // answers of more than 1000 bytes
@@ -403,7 +403,7 @@ TEST_F(http_server, hears_no_client_that_reads_nothing) {
     EXPECT_TRUE(count > 500 && count < 1500) << info;
 }
 
-TEST_F(http_server, asks_for_the_password_itself_behind_tls_when_the_service_needs_it) {
+TEST_F(http_server, asks_for_the_plain_password_over_tls_if_the_service_needs_it) {
     start_server("NET - NET CMD /no-basic");
     commands->clear_passwords = true;
     EXPECT_EQ(status_of(ask(request("GET /static.txt"))), 401);
@@ -436,7 +436,7 @@ TEST_F(http_server, filters_addresses) {
     EXPECT_FALSE(connect());
 }
 
-TEST_F(http_server, takes_new_options_and_its_form) {
+TEST_F(http_server, accepts_new_options_and_its_form) {
     ask(request("GET /home.htm?x", ""));
     EXPECT_TRUE(str::contains(command("xml-info"),
                               "<cf-public path=\"/DRIVE/CF0/pub/\" read=\"true\" write=\"true\"/>"
@@ -468,7 +468,7 @@ TEST_F(http_server, takes_new_options_and_its_form) {
     EXPECT_STREQ(vars.value("HTTP0", "HTTPS-PORT").c_str(), "8443");
 }
 
-TEST_F(http_server, shows_the_log_to_one_reader) {
+TEST_F(http_server, shows_the_log_to_one_reader_at_a_time) {
     EXPECT_TRUE(str::contains(ask(request("GET /log.htm")), "<strong>Syslog</strong>"));
     memory_peer second(pc);
     second.connect({box_addr, 80});
@@ -480,7 +480,7 @@ TEST_F(http_server, shows_the_log_to_one_reader) {
     run_for(12000);
     EXPECT_EQ(peer->read(), "7\r\n<B></B>\r\n7\r\n<B></B>\r\n");
 
-    for (int i = 0; i < 3000; ++i) // more than the reader takes at once
+    for (int i = 0; i < 3000; ++i) // more than the reader accepts at once
         second.send(*server, log_event_packet{packet(lib_string("line %u\n", i))});
     const std::string lines = peer->read();
     EXPECT_LT(lines.size(), 150000u);

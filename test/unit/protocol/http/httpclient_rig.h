@@ -1,4 +1,4 @@
-// The HTTP client beside a server that the test plays, and our own.
+// The HTTP client with a server that the test plays, and with our own server.
 #pragma once
 
 #include "common/protocol/httpclient/httpclient.h"
@@ -19,7 +19,8 @@ struct web_resolver final : serial, module_entity {
 };
 inline module_of<web_resolver> web_resolver_kind("test_web_resolver");
 
-// Reads all that comes, and notes it as "200:body." with "~" for a header that isn't the last.
+// Reads everything that arrives, and records it as "200:body.", with "~" for a header that isn't
+// the last.
 struct fetcher final : serial {
     fetcher() : serial("USER") {}
     ~fetcher() override {
@@ -49,7 +50,7 @@ struct fetcher final : serial {
     serial* const session = the_httpclient_provider->create_httpclient_session(*this, "SESSION");
     std::string heard_;
     int ends = 0;
-    bool is_busy = false; // it doesn't ask for more
+    bool is_busy = false; // it doesn't request more data
 };
 
 struct http_client : testing::Test, web_rig {
@@ -78,7 +79,7 @@ struct http_client : testing::Test, web_rig {
             admin.tell(module_event_config_result{});
         return admin.last<module_event_cmd_result>().data.str();
     }
-    std::string serve(const std::string& response) { // gives what the client sends then
+    std::string serve(const std::string& response) { // returns what the client sends afterwards
         played.write(response);
         return played.read();
     }

@@ -1,4 +1,4 @@
-// The HTTP client against a server that the test plays, and against our own.
+// The HTTP client with a server that the test plays, and with our own server.
 #include "common/lib/crypto/digest_auth.h"
 #include "common/protocol/httpclient/http_response_head.h"
 #include "test/unit/protocol/http/httpclient_rig.h"
@@ -40,12 +40,12 @@ TEST_F(http_client, writes_requests) {
         EXPECT_EQ(fetcher().get(unreachable), "502:.");
 }
 
-TEST(http_response_head, counts_bodies_of_more_than_2_gb) {
+TEST(http_response_head, supports_bodies_of_more_than_2_gb) {
     const http_response_head head("HTTP/1.1 200 OK\r\nContent-Length: 3000000000\r\n");
     EXPECT_EQ(head.content_length, 3000000000);
 }
 
-TEST_F(http_client, reads_responses_however_they_are_cut) {
+TEST_F(http_client, reads_responses_split_at_any_byte) {
     const std::string ok = "HTTP/1.1 200 OK\r\n";
     const struct {
         std::string response, heard;
@@ -85,7 +85,7 @@ TEST_F(http_client, reads_responses_however_they_are_cut) {
     }
 }
 
-TEST_F(http_client, ends_each_request_once_whatever_the_server_says) {
+TEST_F(http_client, ends_each_request_once_whatever_the_server_sends) {
     const std::string sound[] = {
         ok_empty,
         "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nab\r\n0\r\n\r\n",
@@ -147,7 +147,7 @@ TEST_F(http_client, answers_challenges) {
     EXPECT_FALSE(str::contains(kernel.debug, "Circle"));
 }
 
-TEST_F(http_client, chooses_among_protections_and_signs_for_a_session) {
+TEST_F(http_client, selects_the_protection_and_signs_for_a_session) {
     kernel.random = 0x0a4f113b;
     fetcher user;
     user.tell(httpclient_event_request{
@@ -172,12 +172,12 @@ TEST_F(http_client, follows_five_redirections) {
     EXPECT_EQ(fetcher().get(through(5).c_str()), "200:here.");
     EXPECT_EQ(fetcher().get(through(6).c_str()), "302:.");
 
-    start_client("NET - DNS"); // on the box itself
+    start_client("NET - DNS"); // on the device itself
     drive->files["/a"] = "content";
     EXPECT_EQ(fetcher().get("192.0.2.1/r.htm?redirect=/drive/CF0/a").substr(0, 4), "401:");
 }
 
-TEST_F(http_client, goes_through_proxies) {
+TEST_F(http_client, uses_proxies) {
     box.certificate_name = "a.example";
     start_client("PC PC DNS /proxy p.example /proxy-port 81 /tunnel 192.0.2.1 /tunnel-port 81");
     fetcher user;
@@ -197,7 +197,7 @@ TEST_F(http_client, goes_through_proxies) {
     EXPECT_EQ(user.heard(), "200:.");
 }
 
-TEST_F(http_client, sends_nothing_to_a_server_of_another_name) {
+TEST_F(http_client, sends_nothing_to_a_server_with_another_name) {
     box.certificate_name = "a.example";
     for (const auto& [options, host, sends] : {std::tuple{"", "a.example", true},
                                                {"", "b.example", false},
@@ -210,7 +210,7 @@ TEST_F(http_client, sends_nothing_to_a_server_of_another_name) {
     }
 }
 
-TEST_F(http_client, keeps_credentials_for_their_servers) {
+TEST_F(http_client, sends_credentials_only_to_their_servers) {
     start_client("PC PC DNS /proxy p.example /proxy-port 81");
     command(
         "form /url x /user u /pass 0 /next 1 /url http://a.example /user u /pass 1 /next 1 "
@@ -238,7 +238,7 @@ TEST_F(http_client, keeps_credentials_for_their_servers) {
     EXPECT_FALSE(ask_for({.addr = ip_addr::v4(10, 1, 2, 3)}).use_proxy);
 }
 
-TEST_F(http_client, keeps_an_account_as_it_was_given) {
+TEST_F(http_client, keeps_an_account_unchanged) {
     const std::string user = "M\xc3\xbcller & %41+1";
     for (const std::string url :
          {"http://a.example/ring%20tones/", "http://a.example/a+b/", "http://a.example/?a=1%26"}) {
@@ -255,7 +255,7 @@ TEST_F(http_client, keeps_an_account_as_it_was_given) {
     }
 }
 
-TEST_F(http_client, ends_an_upload_that_it_cannot_hold) {
+TEST_F(http_client, ends_an_upload_too_large_to_keep) {
     fetcher user;
     user.send(*user.session, httpclient_event_request{.method = httpclient_method::put,
                                                       .url = "a.example:81/",
@@ -263,7 +263,7 @@ TEST_F(http_client, ends_an_upload_that_it_cannot_hold) {
     EXPECT_EQ(user.tell(httpclient_event_send{packet(std::string(600000, 'x'))}), "502:.");
 }
 
-TEST_F(http_client, reads_and_writes_the_own_drives) {
+TEST_F(http_client, reads_and_writes_local_drives) {
     start_client("NET");
     const std::string content = numbered_bytes(2500);
     fetcher user;
@@ -305,7 +305,7 @@ TEST_F(http_client, fetches_by_tftp_from_our_server) {
     EXPECT_EQ(datagrams, 5u);
 }
 
-TEST_F(http_client, fetches_by_tftp_beside_strangers_who_ask_without_end) {
+TEST_F(http_client, fetches_by_tftp_during_a_flood_of_requests) {
     using namespace std::string_literals;
     const std::string content = numbered_bytes(1000);
     const httpfile file("t.bin", httpfile_type::static_file, httpfile_flag::tftp, content);
@@ -317,7 +317,7 @@ TEST_F(http_client, fetches_by_tftp_beside_strangers_who_ask_without_end) {
     EXPECT_EQ(fetcher().get("tftp://192.0.2.1/t.bin"), "200:" + content + ".");
 }
 
-TEST_F(http_client, stores_by_tftp_and_hears_no_stranger) {
+TEST_F(http_client, stores_by_tftp_and_ignores_other_senders) {
     using namespace std::string_literals;
     memory_peer tftp_server(box), stranger(pc);
     tftp_server.bind_datagrams(70);
@@ -342,7 +342,7 @@ TEST_F(http_client, stores_by_tftp_and_hears_no_stranger) {
     EXPECT_EQ(user.heard(), "200:");
 }
 
-// Behind a full block that is an empty one.
+// After a full block, the last one is empty.
 TEST_F(http_client, ends_a_tftp_upload_when_its_last_block_has_arrived) {
     using namespace std::string_literals;
     memory_peer tftp_server(box);
@@ -368,7 +368,7 @@ TEST_F(http_client, ends_a_tftp_upload_when_its_last_block_has_arrived) {
     }
 }
 
-TEST_F(http_client, lets_the_user_of_a_tftp_download_take_his_time) {
+TEST_F(http_client, a_slow_user_does_not_end_a_tftp_download) {
     using namespace std::string_literals;
     memory_peer tftp_server(box);
     tftp_server.bind_datagrams(70);
@@ -387,7 +387,7 @@ TEST_F(http_client, lets_the_user_of_a_tftp_download_take_his_time) {
     EXPECT_EQ(user.heard(), ".");
 }
 
-TEST_F(http_client, lets_the_user_of_a_tftp_upload_take_his_time) {
+TEST_F(http_client, a_slow_user_does_not_end_a_tftp_upload) {
     using namespace std::string_literals;
     memory_peer tftp_server(box);
     tftp_server.bind_datagrams(70);
@@ -401,7 +401,7 @@ TEST_F(http_client, lets_the_user_of_a_tftp_upload_take_his_time) {
     user.tell(httpclient_event_send{});
     EXPECT_EQ(tftp_server.take_datagrams().at(0).data.str(), "\0\3\0\1x"s);
     run_for(1500);
-    EXPECT_EQ(user.heard(), "501:."); // of a server that has gone
+    EXPECT_EQ(user.heard(), "501:."); // the server has gone
 }
 
 } // namespace

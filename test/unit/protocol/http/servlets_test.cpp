@@ -1,4 +1,4 @@
-// Pages that run commands or fill templates, and what can be posted.
+// Pages that run commands or fill templates, and posted forms and files.
 #include "common/protocol/http/localised_text.h"
 #include "test/unit/protocol/http/web_rig.h"
 
@@ -22,7 +22,7 @@ std::string form_file(const std::string& content) {
 }
 
 struct servlets : testing::Test, web_rig {
-    // An output comes in pieces, of which the first is empty.
+    // The output of commands comes in pieces, the first of which is empty.
     servlets() {
         commands->output_of = [this](const std::string& command) {
             const std::string word = command.substr(0, command.find_first_of(" ?"));
@@ -49,7 +49,7 @@ struct page_case {
     int status = 200;
 };
 
-TEST_F(servlets, make_pages) {
+TEST_F(servlets, create_pages) {
     using enum httpfile_type;
     const localised_string yes("yes", {"Yes", "Ja"});
     this->vars.create_text("SITE/NAME", nullptr, -1, "Lab");
@@ -94,7 +94,7 @@ TEST_F(servlets, make_pages) {
     EXPECT_EQ(commands_run(), "one a/b|");
 }
 
-TEST_F(servlets, take_forms_however_they_are_cut) {
+TEST_F(servlets, accept_forms_split_at_any_byte) {
     using enum httpfile_type;
     outputs["wrong"] = "FAILED\r\n";
     const std::string boot = "0123456789abcdef14125500 code";
@@ -147,7 +147,7 @@ TEST_F(servlets, take_forms_however_they_are_cut) {
     }
 }
 
-TEST_F(servlets, say_when_an_upload_fails) {
+TEST_F(servlets, report_a_failed_upload) {
     const httpfile file("up.htm", httpfile_type::post_file, 0, "done");
     const std::string upload =
         request("POST /SITE/up.htm", is_form, form_file(numbered_bytes(20000)));
@@ -171,7 +171,7 @@ TEST_F(servlets, say_when_an_upload_fails) {
     EXPECT_EQ(living({"servlet_post_file", "http_request"}), "");
 }
 
-TEST_F(servlets, take_uploads_as_fast_as_they_are_stored) {
+TEST_F(servlets, accept_uploads_as_fast_as_they_are_stored) {
     start_server("NET - - CMD /http-trace");
     const httpfile file("up.htm", httpfile_type::post_file, 0, "done");
     const std::string content = numbered_bytes(400000);
@@ -187,7 +187,7 @@ TEST_F(servlets, take_uploads_as_fast_as_they_are_stored) {
     EXPECT_TRUE(drive->files["/a"] == content && commands->uploaded == content);
 }
 
-TEST_F(servlets, trace_how_a_file_arrives) {
+TEST_F(servlets, trace_the_arrival_of_a_file) {
     start_server("NET - - CMD /http-trace");
     const httpfile file("up.htm", httpfile_type::post_file, 0, "done");
     ask(request("POST /up.htm", is_form, form_file("abc")));
@@ -201,7 +201,7 @@ TEST_F(servlets, trace_how_a_file_arrives) {
     }
 }
 
-TEST_F(servlets, keep_no_endless_forms) {
+TEST_F(servlets, limit_the_size_of_forms) {
     start_server("NET - - CMD /http-trace");
     const std::tuple<httpfile_type, int, uint32_t> cases[] = {
         {httpfile_type::soap, 200, 30000},
@@ -220,7 +220,7 @@ TEST_F(servlets, keep_no_endless_forms) {
     }
 }
 
-TEST_F(servlets, carry_soap_to_the_internal_endpoint) {
+TEST_F(servlets, pass_soap_to_the_internal_endpoint) {
     const httpfile file("a.soap", httpfile_type::soap, 0);
     const auto endpoint = start_module<module_entity>("dummysig", "SIG", "0 soap");
     commands->output_of = {};

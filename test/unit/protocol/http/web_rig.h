@@ -1,4 +1,4 @@
-// A device with a web server, and a second host from which tests speak with it.
+// A device with a web server, and a second host from which tests send requests.
 #pragma once
 
 #include "common/lib/codec/base64.h"
@@ -23,7 +23,7 @@ inline std::string basic(std::string_view user_and_password) {
 }
 inline const std::string anna = basic("anna:secret");
 
-// "GET /a" with further lines of the header, and a body.
+// A request such as "GET /a", with further header lines and a body.
 inline std::string request(std::string_view line, std::string_view fields = anna,
                            std::string_view body = "") {
     return lib_string("%s HTTP/1.1\r\nHost: box.example\r\n%s%s\r\n", line, fields,
@@ -35,7 +35,7 @@ inline int status_of(const std::string& answer) { // 0 for none
     return answer.size() > 9 ? str::to_int(answer.substr(9), 10) : 0;
 }
 
-inline std::string body_of(const std::string& answer) { // out of its chunks
+inline std::string body_of(const std::string& answer) { // joined from its chunks
     const size_t end = answer.find("\r\n\r\n");
     if (end == answer.npos)
         return "(no header)";
@@ -50,7 +50,7 @@ inline std::string body_of(const std::string& answer) { // out of its chunks
     return rest == "\r\n" ? body : body + "(no end)";
 }
 
-// The handshake of RFC 6455, 1.3, but for its version.
+// The handshake of RFC 6455, 1.3, except for its version.
 inline const std::string websocket_upgrade =
     "Upgrade: websocket\r\nConnection: keep-alive, Upgrade\r\n"
     "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n";
@@ -71,14 +71,14 @@ inline std::string masked(int first_byte, const std::string& payload) {
     return frame(first_byte, payload, "\x37\xfa\x21\x3d");
 }
 
-inline std::string numbered_bytes(size_t count) { // no piece is like another
+inline std::string numbered_bytes(size_t count) { // all pieces differ
     std::string bytes;
     while (bytes.size() < count)
         bytes += std::to_string(bytes.size()) + ",";
     return bytes.substr(0, count);
 }
 
-// The lengths of what servlets were shown of the bodies, as a server with /http-trace tells.
+// The lengths of the body pieces passed to servlets, from the trace of a server with /http-trace.
 inline std::vector<uint32_t> body_pieces(std::string_view trace) {
     constexpr std::string_view shown = "recv_content(";
     std::vector<uint32_t> lengths;
@@ -89,7 +89,7 @@ inline std::vector<uint32_t> body_pieces(std::string_view trace) {
     return lengths;
 }
 
-// With up to three bytes changed, added or taken out, or without its end.
+// Changes, adds or removes up to three bytes, or cuts off the end.
 inline std::string damaged(std::string bytes, std::minstd_rand& chance) {
     constexpr std::string_view telling = "\r\n \"%/\\.:;=-?<9\xff";
     for (auto faults = chance() % 4; faults-- && !bytes.empty();) {
@@ -101,7 +101,7 @@ inline std::string damaged(std::string bytes, std::minstd_rand& chance) {
     return bytes;
 }
 
-// Knows anna, and offers SOAP or JSON over websockets.
+// Has the user anna, and offers SOAP and JSON over websockets.
 struct site final : modular, soap_ws_appl, json_ws_appl {
     static inline constinit soap_ws_methods soap_methods;
     static inline constinit json_ws_methods json_methods;
@@ -148,7 +148,7 @@ struct web_rig {
         serial_queue_run();
     }
 
-    // On the connection of the last one, if that still stands.
+    // Uses the previous connection if it is still open.
     std::string ask(std::string_view bytes) {
         if (!peer || !peer->connected())
             connect();

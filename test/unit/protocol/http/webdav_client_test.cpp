@@ -1,4 +1,4 @@
-// The drive that the HTTP client makes of a WebDAV server.
+// The drive that the HTTP client makes from a WebDAV server.
 #include "test/unit/protocol/http/httpclient_rig.h"
 #include "test/unit/protocol/tls/tls_sides.h"
 
@@ -68,7 +68,7 @@ struct webdav_drive : http_client {
             EXPECT_EQ(user.request<file_event_readdir_result>(directory, file_event_readdir{}).name,
                       entry);
 
-        user.forget(); // those that come at once are carried out in turn
+        user.forget(); // commands that come together are executed in turn
         for (const event& e :
              {event(file_event_rename{name, folder + "/b %"}), event(file_event_stat{name}),
               event(file_event_stat{folder + "/b %"}), event(file_event_delete{folder + "/b %"})})
@@ -90,7 +90,7 @@ TEST_F(webdav_drive, works_with_a_drive_of_our_server) {
     work_with_drive("http://box.example");
 }
 
-TEST_F(webdav_drive, works_with_it_over_tls) {
+TEST_F(webdav_drive, works_over_tls_too) {
     std::vector<std::unique_ptr<module_entity>> modules;
     for (const auto& [kind, name, rest] : {std::tuple{"tls_provider", "SOFT", ""},
                                            {"test_certificates", "CERTS", ""},
@@ -117,7 +117,7 @@ TEST_F(webdav_drive, works_with_it_over_tls) {
         modules.pop_back();
 }
 
-TEST_F(webdav_drive, sorts_a_folder_as_it_is_asked) {
+TEST_F(webdav_drive, sorts_a_folder_as_requested) {
     const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
     const auto answer = [](const std::string& responses) {
         const std::string body = "<m>" + responses + "</m>";
@@ -153,7 +153,7 @@ TEST_F(webdav_drive, sorts_a_folder_as_it_is_asked) {
     }
 }
 
-TEST_F(webdav_drive, takes_its_part_where_a_server_knows_no_ranges) {
+TEST_F(webdav_drive, extracts_the_range_if_the_server_supports_none) {
     const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
     const std::string whole = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n12345";
     file_user user;
@@ -168,7 +168,7 @@ TEST_F(webdav_drive, takes_its_part_where_a_server_knows_no_ranges) {
     }
 }
 
-TEST_F(webdav_drive, closes_what_a_lost_connection_has_cut) {
+TEST_F(webdav_drive, closes_a_file_after_a_lost_connection) {
     using namespace std::string_literals;
     const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
     file_user user;
@@ -205,7 +205,7 @@ TEST_F(webdav_drive, closes_what_a_lost_connection_has_cut) {
     }
 }
 
-TEST_F(webdav_drive, keeps_no_connection_for_the_long_page_of_a_refusal) {
+TEST_F(webdav_drive, closes_the_connection_instead_of_reading_a_long_error_page) {
     const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
     file_user user;
     user.partner = dav.get();
@@ -214,10 +214,10 @@ TEST_F(webdav_drive, keeps_no_connection_for_the_long_page_of_a_refusal) {
     EXPECT_EQ(user.last<file_event_delete_result>().result, file_result::not_found);
     played.close();
     serial_queue_run();
-    EXPECT_FALSE(played.connected()); // it has heard that the server closes
+    EXPECT_FALSE(played.connected()); // the server has announced that it closes
 }
 
-TEST_F(webdav_drive, tells_of_a_put_that_is_refused_behind_the_last_write) {
+TEST_F(webdav_drive, reports_a_put_that_is_refused_after_the_last_write) {
     const auto dav = start_module<file_provider>("webdav", "DAV", "0 - -");
     file_user user;
     user.partner = dav->create_file(user, 0, "FILE", false);

@@ -1,4 +1,4 @@
-// What a WebDAV server says of the files in a folder.
+// The WebDAV answer that describes the files in a folder.
 #include "common/protocol/httpclient/webdav/webdav_xml.h"
 #include "test/unit/no_script.h"
 
@@ -15,7 +15,7 @@ struct multistatus final : webdav_xml_callback {
     webdav_xml reader{*this, false};
 };
 
-TEST(webdav_multistatus, is_read_however_it_is_cut) {
+TEST(webdav_multistatus, is_read_when_split_at_any_byte) {
     no_script quiet;
     std::string text = "<?xml version='1.0'?>\n<D:multistatus xmlns:D='DAV:' xmlns:x='other'>",
                 read;

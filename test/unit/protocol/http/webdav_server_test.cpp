@@ -22,7 +22,7 @@ struct webdav_server : testing::Test, web_rig {
         return ask(request(lib_string("%s /DRIVE/CF0%s", method, path), anna + fields, body));
     }
     std::string lock(const char* path, const char* owner, const char* scope = "exclusive",
-                     const std::string& fields = "") { // the token, or the status
+                     const std::string& fields = "") { // returns the token, or the status
         const std::string answer =
             dav("LOCK", path, fields,
                 lib_string("<D:lockinfo><D:lockscope><D:%s/></D:lockscope><D:owner>%s</D:owner>"
@@ -112,7 +112,7 @@ TEST_F(webdav_server, reaches_the_drive_of_another_server_by_its_address) {
     EXPECT_EQ(far->handle_count(), 0u);
 }
 
-TEST_F(webdav_server, asks_for_folders_in_the_order_of_the_device) {
+TEST_F(webdav_server, requests_folders_in_the_order_of_the_device) {
     dav("GET", "/d");
     EXPECT_EQ(drive->order, 0u);
     vars.create_text("WEBDAV", "SORT-ORDER", -1, "5");
@@ -122,7 +122,7 @@ TEST_F(webdav_server, asks_for_folders_in_the_order_of_the_device) {
     EXPECT_EQ(drive->order, 5u);
 }
 
-TEST_F(webdav_server, opens_public_paths_as_far_as_they_say) {
+TEST_F(webdav_server, opens_public_paths_for_the_configured_rights) {
     http_public_paths paths;
     paths.read("/DRIVE/pub,r:%2FDRIVE%2Fup/,w");
     for (const char* open : {"/drive/PUB", "/DRIVE/pub/", "/DRIVE/pub/a"})
@@ -134,7 +134,7 @@ TEST_F(webdav_server, opens_public_paths_as_far_as_they_say) {
         EXPECT_TRUE(paths.grant(open, path_right::write)) << open;
 }
 
-TEST_F(webdav_server, keeps_a_file_for_the_next_range_of_the_same_client) {
+TEST_F(webdav_server, keeps_a_file_open_for_the_next_range_of_the_same_client) {
     drive->files["/d/a"] = "another";
     EXPECT_EQ(body_of(dav("GET", "/a", "Range: bytes=0-1\r\n")), "co");
     EXPECT_EQ(body_of(dav("GET", "/a", "Range: bytes=2-3\r\n")), "nt");
@@ -146,7 +146,7 @@ TEST_F(webdav_server, keeps_a_file_for_the_next_range_of_the_same_client) {
     EXPECT_EQ(status_of(dav("DELETE", "/a")), 204);
 }
 
-TEST_F(webdav_server, says_when_a_file_is_not_stored) {
+TEST_F(webdav_server, reports_a_file_that_is_not_stored) {
     const std::string put = request("PUT /DRIVE/CF0/n", anna, numbered_bytes(30000));
     drive->largest_file = 10000;
     EXPECT_TRUE(ask(put).starts_with("HTTP/1.1 500 OUT OF SPACE"));
@@ -159,7 +159,7 @@ TEST_F(webdav_server, says_when_a_file_is_not_stored) {
 
     EXPECT_EQ(ask(put.substr(0, 5000)), "");
     run_for(100);
-    memory_peer other(pc); // the upload stands still, so its file is taken from it
+    memory_peer other(pc); // the upload has stalled, so another client may take over its file
     other.connect({box_addr, 80});
     other.write(request("DELETE /DRIVE/CF0/n"));
     EXPECT_EQ(status_of(other.read()), 204);
@@ -190,7 +190,7 @@ TEST_F(webdav_server, locks) {
         const std::string mine = "If: (<" + lock("/b", "anna") + ">)\r\n";
         EXPECT_EQ(status_of(dav("PUT", "/b", mine, "x")), 201);
         EXPECT_LT(status_of(dav(method, "/b", mine + to("/c"))), 300);
-        EXPECT_EQ(status_of(dav("PUT", "/b", "", "x")), 201) << method; // the lock went with it
+        EXPECT_EQ(status_of(dav("PUT", "/b", "", "x")), 201) << method; // the lock is gone too
     }
 
     const std::string first = lock("/s", "anna", "shared", "Timeout: Second-4100000000\r\n");
@@ -203,7 +203,7 @@ TEST_F(webdav_server, locks) {
     EXPECT_TRUE(mem_client_count_is("webdav_lock", 1));
 }
 
-TEST_F(webdav_server, locks_go_with_their_folder) {
+TEST_F(webdav_server, locks_are_deleted_with_their_folder) {
     dav("MKCOL", "/e");
     for (const char* path : {"/e/a", "/E/f/b", "/e.txt"})
         lock(path, "anna");
@@ -212,10 +212,10 @@ TEST_F(webdav_server, locks_go_with_their_folder) {
     EXPECT_EQ(status_of(dav("PUT", "/e.txt", "", "x")), 423);
 }
 
-TEST_F(webdav_server, keeps_few_locks_of_strangers) {
+TEST_F(webdav_server, limits_the_locks_of_unauthenticated_clients) {
     start_server("NET - - CMD /cf_public /DRIVE/CF0/pub/,rw:/DRIVE/CF0/d/,r");
     const std::string info = "<lockinfo/>";
-    for (const char* method : {"LOCK", "UNLOCK"}) // who may only read has nothing to write
+    for (const char* method : {"LOCK", "UNLOCK"}) // read access doesn't allow locks
         EXPECT_EQ(status_of(ask(request(lib_string("%s /DRIVE/CF0/d/a", method), "", info))), 401);
     EXPECT_EQ(status_of(dav("LOCK", "/a", "", info)), 200);
     for (int i = 0; i < 300; ++i)

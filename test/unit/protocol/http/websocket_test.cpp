@@ -44,7 +44,7 @@ struct websocket : testing::Test, web_rig {
     std::string heard;
 };
 
-TEST_F(websocket, shakes_hands) {
+TEST_F(websocket, completes_the_handshake) {
     EXPECT_EQ(open(),
               "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\n"
               "Connection: Upgrade\r\nSec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n"
@@ -52,7 +52,7 @@ TEST_F(websocket, shakes_hands) {
     run_for(20000);
     EXPECT_TRUE(peer->connected());
     EXPECT_EQ(status_of(open("upgrade:WebSocket\r\nconnection:upgrade\r\nsec-websocket-key:a\r\n"
-                             "sec-websocket-version:13\r\n")), // as proxies write it
+                             "sec-websocket-version:13\r\n")), // as written by proxies
               101);
     EXPECT_EQ(status_of(open("")), 501);
     EXPECT_EQ(status_of(open(websocket_upgrade)), 400);
@@ -62,7 +62,7 @@ TEST_F(websocket, shakes_hands) {
     EXPECT_FALSE(peer->connected());
 }
 
-TEST_F(websocket, answers_no_client_without_end_that_reads_nothing) {
+TEST_F(websocket, does_not_queue_endless_answers_to_a_client_that_never_reads) {
     start_server("NET - - CMD /servlet-trace");
     open();
     net.is_jammed = true;
@@ -75,7 +75,7 @@ TEST_F(websocket, answers_no_client_without_end_that_reads_nothing) {
     EXPECT_TRUE(answered > 900 && answered < 1100) << answered;
 }
 
-TEST_F(websocket, reads_frames_however_they_are_cut) {
+TEST_F(websocket, reads_frames_split_at_any_byte) {
     module->speaks_json = true;
     const std::string id(200, 'i');
     const struct {
@@ -113,7 +113,7 @@ TEST_F(websocket, answers_many_pings) {
     EXPECT_EQ(ask(pings).size(), 20000u * 127);
 }
 
-TEST_F(websocket, leaves_a_client_that_never_reads) {
+TEST_F(websocket, disconnects_a_client_that_never_reads) {
     open();
     net.is_jammed = true;
     for (int sent = 0; peer->connected() && sent < 100; ++sent) {

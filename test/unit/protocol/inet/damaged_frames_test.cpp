@@ -1,5 +1,5 @@
-// A good frame of each kind, cut at every byte and with every byte changed: nothing ends the run,
-// and nothing stays behind.
+// A good frame of each kind, truncated at every byte and with every byte changed. Nothing may end
+// the run, and no objects may be left.
 #include "common/protocol/inet/core/checksum.h"
 #include "common/protocol/inet/dns_event.h"
 #include "common/protocol/inet/ip4/ethernet/arp.h"
@@ -46,7 +46,7 @@ protected:
     void damage(const std::string& frame) {
         for_each_damage(frame, [&](const std::string& bad) { eth0.receive(bad); });
     }
-    // The frame of a message, with a checksum that is right.
+    // The frame of a message, with a correct checksum.
     static std::string sealed(const std::string& bytes, const frame_ends& ends, uint8_t protocol,
                               int offset) {
         packet message(bytes);
@@ -83,7 +83,7 @@ TEST_F(damaged_frames, of_tcp_and_udp) {
                                tcp_header::checksum_offset);
         listener.release();
 
-        // Each meets a connection of its own that has data on its way.
+        // Each frame meets its own connection, which has data on the way.
         const tcp_header data{.src_port = 9,
                               .dst_port = 80,
                               .seq = {5001},

@@ -4,7 +4,7 @@
 
 using namespace tarv_os;
 
-TEST(dns_idna, encodes_label_by_label) {
+TEST(dns_idna, encodes_each_label_separately) {
     const std::pair<std::string, std::string> cases[] = {
         {"", ""},
         {"Sip.Example.COM", "Sip.Example.COM"},

@@ -56,7 +56,7 @@ TEST(dns_record, is_printed_with_type_and_owner_in_the_order_of_the_list) {
               std::nullopt);
 }
 
-TEST(dns_record, gives_its_data_only_as_its_own_type) {
+TEST(dns_record, returns_its_data_only_as_its_own_type) {
     const packet srv = dns_rr_make("b.c", 60, dns_srv{10, 20, 5060, "s.b"});
     const auto found = dns_rr_get_srv(srv);
     ASSERT_TRUE(found);
@@ -75,7 +75,7 @@ TEST(dns_record, gives_its_data_only_as_its_own_type) {
     EXPECT_EQ(dns_rr_get_a(dns_rr_make("b.c", 60, dns_a{})), ip_addr::v4(0, 0, 0, 0));
 }
 
-TEST(dns_record, cut_anywhere_is_damaged) {
+TEST(dns_record, truncated_anywhere_is_invalid) {
     for (const dns_data& data : std::vector<dns_data>{
              dns_a{}, dns_aaaa{}, dns_dname{dns_type::ns, "n.b"}, dns_soa{"n.b", "h.b"},
              dns_mx{10, "m.b"}, dns_txt{"\3abc"}, dns_srv{.target = "s.b"}, dns_naptr{}}) {
@@ -111,7 +111,7 @@ TEST(dns_event, query_asks_for_the_name_of_an_address_or_a_telephone_number) {
         EXPECT_EQ(dns_event_query(c.asked, 0, c.qtype).name, c.name) << c.asked;
 }
 
-TEST(dns_event, address_in_place_of_a_name_ends_with_it_or_with_a_port) {
+TEST(dns_event, an_address_instead_of_a_name_may_end_with_a_port) {
     for (const char* address : {"10.1.2.3", "10.1.2.3:5060", "[::ffff:10.1.2.3]:5060"})
         EXPECT_EQ(dns_ip_literal(address), ip_addr::v4(10, 1, 2, 3)) << address;
     for (const char* name : {"", "10.1.2.3.example.com", "10.1.2.3:", "10.1.2.3:sip", "pbx"})
@@ -141,7 +141,7 @@ TEST(dns_event, traces_show_context_and_result) {
 
 namespace {
 
-// The code under test: looks up the names that it is told, and says what it found.
+// Plays the code under test: looks up the names given by commands, and prints the results.
 class directory final : public tested_module {
 public:
     using tested_module::tested_module;
@@ -172,7 +172,7 @@ module_of<directory> directory_kind("test_directory");
 
 } // namespace
 
-TEST(dns_double, answers_whoever_asked_last_with_the_context_of_the_query) {
+TEST(dns_double, answers_the_last_sender_with_the_context_of_its_query) {
     const script_run run(R"(
         <exe obj="modman"><start cmdline="test_dns DNS"/></exe>
         <exe obj="modman"><start cmdline="test_directory A"/></exe>
@@ -200,7 +200,7 @@ TEST(dns_double, answers_whoever_asked_last_with_the_context_of_the_query) {
         expect_shown(run, line);
 }
 
-TEST(dns_double, shows_what_differs) {
+TEST(dns_double, shows_differences) {
     const std::string started = start("test_dns DNS") + start("test_directory A");
     const std::string find = started + "<exe obj='modman'><cmd cmdline='A find a'/></exe>";
     const std::string host = started + "<exe obj='modman'><cmd cmdline='A host a'/></exe>";

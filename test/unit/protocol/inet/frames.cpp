@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-// ---- Making
+// ---- Building frames
 
 static bool has_ip6_ends(const frame_ends& ends) {
     return str::contains(ends.src, ":");
@@ -77,7 +77,7 @@ std::string arp_frame(uint16_t operation, const char* sender, const char* target
     return framed({mac_broadcast, from, ether_type::arp}, message);
 }
 
-// ---- Telling
+// ---- Describing frames
 
 static std::string told_transport(uint8_t protocol, packet data) {
     icmp_header icmp;

@@ -1,4 +1,5 @@
-// Frames from a neighbour of the stack under test, and what its own frames say, in a line each.
+// Frames from a neighbour of the stack under test, and descriptions of the frames that it sends,
+// one line each.
 #pragma once
 
 #include "common/protocol/inet/ip4/ip4_header.h"
@@ -18,7 +19,7 @@ struct frame_ends {
     mac_addr from = neighbour_mac;
 };
 
-// Of either family, as the addresses are.
+// IPv4 or IPv6, depending on the addresses.
 std::string ip_frame(const frame_ends& ends, uint8_t protocol, std::string_view payload);
 std::string checksummed_frame(const frame_ends& ends, uint8_t protocol, packet message, int offset);
 std::string udp_frame(const frame_ends& ends, uint16_t src_port, uint16_t dst_port,
@@ -31,7 +32,7 @@ std::string ip4_frame(const ip4_header& header, std::string_view payload);
 std::string arp_frame(uint16_t operation, const char* sender, const char* target,
                       const mac_addr& from = neighbour_mac);
 
-// What the port has sent since the last call, with ", " between the frames:
+// Describes the frames that the port has sent since the last call, with ", " in between:
 //     "who has 192.0.2.9 to all", "192.0.2.1>192.0.2.9 icmp 11/0", "fe80::1>ff02::2 rs=()"
 std::string sent_on(wired_port& port);
 

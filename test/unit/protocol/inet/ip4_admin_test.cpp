@@ -10,7 +10,7 @@ namespace {
 
 class ip4_admin : public testing::Test, protected ip_rig {};
 
-// A link that dials when it is needed, and tells what it is asked to do.
+// A link that dials on demand, and records its commands.
 struct stub_link final : ppp_link {
     static inline std::string did;
     stub_link(int index, const char* name) : ppp_link(netif_type::isdn, index, name) {
@@ -53,7 +53,7 @@ protected:
 
 } // namespace
 
-TEST_F(ip4_admin, options_reach_the_layers_and_dhcp_goes_first) {
+TEST_F(ip4_admin, options_reach_the_layers_and_dhcp_has_priority) {
     start_ip4("/addr 192.0.2.1",
               "/priority-tos 0x10;0x20 /priority-tos2 8 /rtp-base 20000 /rtp-range 201 "
               "/udp-nat-base 20100 /udp-nat-range 9 /local-nets 192.0.2.7:255.255.255.0,0.0.0.0");
@@ -79,7 +79,7 @@ TEST_F(ip4_admin, options_reach_the_layers_and_dhcp_goes_first) {
     EXPECT_STREQ(vars.value("VOIP", "LOCAL-NETS").c_str(), "198.51.100.9:255.255.255.255");
 }
 
-TEST_F(ip4_admin, forms_become_lines) {
+TEST_F(ip4_admin, forms_are_stored_as_lines) {
     start_ip4(
         "/addr 192.0.2.1 /proxy-arp /mtu 1400 /rt 198.51.100.0:255.255.255.0:192.0.2.7,203.0.113.1",
         "/trace /rtp-base 20000");
@@ -136,7 +136,7 @@ TEST_F(ip4_admin, some_changes_wait_for_a_restart) {
     EXPECT_FALSE(line("IP0 rtadd RT4") || line("IP0 pppif PPP0") || line("IP0 ethif NOWHERE"));
 }
 
-TEST_F(ip4_admin, dns_servers_are_those_of_a_line_that_has_some) {
+TEST_F(ip4_admin, dns_servers_come_from_a_line_that_has_some) {
     start_ip4("/addr 192.0.2.1 /dns 192.0.2.53");
     attach("IP0", eth1, "/addr 198.51.100.1 /dns 198.51.100.53");
     EXPECT_STREQ(vars.value("IP0", "DNS0").c_str(), "192.0.2.53");
@@ -229,7 +229,7 @@ TEST_F(ip4_links, have_a_form) {
               "change IP0 PPP0\nwrite\nactivate\n(none)");
 }
 
-TEST_F(ip4_links, keep_their_texts_as_they_were_given) {
+TEST_F(ip4_links, keep_their_texts_unchanged) {
     line("IP0 pppif PPP0 /port PPPOE0");
     for (const std::string text : {"Head office", "a+b & 100%", "%41%2B", "\"<x>', {y}",
                                    "M\xc3\xbcller \xe4\xbd\xa0", "/trace"}) {

@@ -12,7 +12,7 @@ using namespace tarv_os;
 
 namespace {
 
-// A router between 192.0.2.0/24 and 198.51.100.0/24, behind whose host 9 lies 203.0.113.0/24.
+// A router between 192.0.2.0/24 and 198.51.100.0/24. Its host 9 there leads to 203.0.113.0/24.
 class ip4_stack : public testing::Test, protected ip_rig {
 protected:
     void start_router(const std::string& eth0_options = {}, const std::string& eth1_options = {}) {
@@ -25,7 +25,7 @@ protected:
         eth1.receive(arp_frame(arp_message::request, "198.51.100.9", "198.51.100.1"));
         eth0.take();
         eth1.take();
-        run_for(ticks_per_second); // alarms count from the second second on
+        run_for(ticks_per_second); // alarms don't count in the first second
     }
     static ip4_header header_to(const char* dst, ip4_header header = {.ttl = 64}) {
         header.protocol = 99;
@@ -57,7 +57,7 @@ protected:
 
 } // namespace
 
-TEST(internet_checksum, is_the_same_however_the_bytes_are_cut) {
+TEST(internet_checksum, does_not_depend_on_how_the_bytes_are_split) {
     const std::string data = bytes("0001 f203 f4f5 f6f7"); // RFC 1071, section 3
     for (size_t cut = 0; cut <= data.size(); ++cut) {
         packet pieces(data.substr(0, cut));
@@ -85,7 +85,7 @@ TEST_F(ip4_stack, arp_entries_over_time) {
         std::string sent;
         const char* state;
     } steps[] = {
-        {0, replies, "", nullptr}, // a reply makes no entry
+        {0, replies, "", nullptr}, // a reply creates no entry
         {0, send, asked, "Pending"},
         {119, {}, asked + ", " + asked + ", " + asked, "Pending"},
         {1, {}, "", nullptr},
@@ -129,10 +129,10 @@ TEST_F(ip4_stack, arp_answers_for_itself_and_as_a_proxy) {
     EXPECT_EQ(sent_on(eth0), "who has 192.0.2.7 to all");
 }
 
-TEST_F(ip4_stack, a_known_host_may_move) {
+TEST_F(ip4_stack, a_known_host_may_change_its_address) {
     start_router();
     constexpr mac_addr new_mac{2, 0, 0, 0, 6, 6};
-    for (const char* host : {"192.0.2.9", "192.0.2.7"}) // it tells all, and asks nobody
+    for (const char* host : {"192.0.2.9", "192.0.2.7"}) // a gratuitous ARP
         eth0.receive(arp_frame(arp_message::request, host, host, new_mac));
     EXPECT_EQ(sent_on(eth0), "");
     const std::string table = command("IP0", "ip-arp-tables");
@@ -140,7 +140,7 @@ TEST_F(ip4_stack, a_known_host_may_move) {
     EXPECT_FALSE(str::contains(table, "192.0.2.7"));
 }
 
-TEST_F(ip4_stack, many_neighbours_displace_none_who_is_awaited) {
+TEST_F(ip4_stack, many_neighbours_displace_no_pending_entry) {
     start_ip4("/addr 10.0.0.1 /mask 255.0.0.0");
     socket_end own(ip4(), socket_type::datagram);
     own.tell(socket_event_sendto{addr_of("10.0.0.9"), 9});
@@ -190,7 +190,7 @@ TEST_F(ip4_stack, tags_frames_by_their_priority) {
     EXPECT_EQ(start_of_frame(2).substr(24, 8), "8100a014");
 }
 
-TEST_F(ip4_stack, forwards_or_says_why_not) {
+TEST_F(ip4_stack, forwards_datagrams_or_reports_the_reason) {
     start_router({}, "/mtu 600");
     line("IP0 rtadd RT0 /net 198.18.0.0 /mask 255.255.0.0 /gateway 192.0.2.254");
     const char* far = "203.0.113.5";
@@ -222,7 +222,7 @@ TEST_F(ip4_stack, forwards_or_says_why_not) {
     EXPECT_EQ(eth1.take().at(0)[14 + 8], 63);
 }
 
-TEST_F(ip4_stack, joins_fragments_that_belong_together) {
+TEST_F(ip4_stack, reassembles_fragments_of_the_same_datagram) {
     start_router();
     socket_end raw(ip4(), &socket_provider::create_net_socket);
     raw.tell(net_socket_event_bind{.protocol = 99});
@@ -249,7 +249,7 @@ TEST_F(ip4_stack, joins_fragments_that_belong_together) {
               "192.0.2.1>192.0.2.9 1000@0+, who has 192.0.2.9, 192.0.2.1>192.0.2.9 1000@1000");
 }
 
-TEST_F(ip4_stack, who_begins_datagrams_without_end_leaves_others_room) {
+TEST_F(ip4_stack, a_flood_of_first_fragments_leaves_room_for_other_senders) {
     start_ip4();
     socket_end raw(ip4(), &socket_provider::create_net_socket);
     raw.tell(net_socket_event_bind{.protocol = 99});
@@ -274,7 +274,7 @@ TEST_F(ip4_stack, who_begins_datagrams_without_end_leaves_others_room) {
     EXPECT_EQ(raw.heard(), "NET_SOCKET_PACKET_ADDR");
 }
 
-TEST_F(ip4_stack, gives_up_a_datagram_that_is_full_of_gaps) {
+TEST_F(ip4_stack, drops_a_datagram_with_too_many_gaps) {
     start_ip4();
     for (int count = 0; count <= 64; ++count) {
         EXPECT_TRUE(mem_client_count_is("ip_fq", count > 0));
@@ -285,7 +285,7 @@ TEST_F(ip4_stack, gives_up_a_datagram_that_is_full_of_gaps) {
     EXPECT_TRUE(mem_client_count_is("ip_fq", 0));
 }
 
-TEST_F(ip4_stack, no_link_brings_datagrams_of_device) {
+TEST_F(ip4_stack, drops_received_datagrams_with_our_own_addresses) {
     start_router();
     socket_end own(ip4(), socket_type::datagram, socket_option::auto_recv);
     own.bind(7);
@@ -329,7 +329,7 @@ TEST_F(ip4_stack, broadcasts_and_groups) {
     EXPECT_EQ(sent_on(eth1), "");
 }
 
-// By such a group phones find their PBX, which may have a second network.
+// Phones use such a group to find their PBX, which may be on a second network.
 TEST_F(ip4_stack, a_group_is_received_on_every_interface) {
     start_router();
     socket_end member(ip4(), socket_type::datagram);
@@ -341,7 +341,7 @@ TEST_F(ip4_stack, a_group_is_received_on_every_interface) {
     EXPECT_TRUE(eth0.groups.empty() && eth1.groups.empty());
 }
 
-TEST_F(ip4_stack, a_ping_to_all_is_answered_from_the_own_address) {
+TEST_F(ip4_stack, a_broadcast_ping_is_answered_from_our_own_address) {
     start_router();
     for (const char* all : {"255.255.255.255", "192.0.2.255"}) {
         eth0.receive(
@@ -352,7 +352,7 @@ TEST_F(ip4_stack, a_ping_to_all_is_answered_from_the_own_address) {
     EXPECT_EQ(sent_on(eth0), "192.0.2.1>192.0.2.9 icmp 0/0 1");
 }
 
-TEST_F(ip4_stack, a_ping_hears_where_it_ended) {
+TEST_F(ip4_stack, a_ping_reports_where_it_ended) {
     start_router();
     socket_end own(ip4(), &socket_provider::create_icmp_socket);
     own.tell(socket_event_connect{addr_of("203.0.113.5")});
@@ -364,7 +364,7 @@ TEST_F(ip4_stack, a_ping_hears_where_it_ended) {
     EXPECT_EQ(own.last<icmp_socket_ttl_ex>().addr, addr_of("198.51.100.9"));
 }
 
-TEST_F(ip4_stack, what_crosses_the_border_goes_to_the_translator) {
+TEST_F(ip4_stack, datagrams_that_cross_the_border_go_to_the_translator) {
     start_router({}, "/nat-on");
     tell("IP0", socket_event_nat_present{true});
     socket_end datagrams(ip4(), socket_type::datagram, socket_option::auto_recv);
@@ -381,7 +381,7 @@ TEST_F(ip4_stack, what_crosses_the_border_goes_to_the_translator) {
     EXPECT_EQ(sent_on(eth1), "198.51.100.1>203.0.113.5 icmp 8/0 1");
 }
 
-TEST_F(ip4_stack, a_lease_comes_and_goes) {
+TEST_F(ip4_stack, a_lease_begins_and_ends) {
     start_ip4("");
     socket_end client(ip4(), socket_type::datagram, socket_option::auto_recv),
         listener(ip4(), socket_type::stream);
@@ -422,7 +422,7 @@ TEST_F(ip4_stack, a_lease_comes_and_goes) {
     EXPECT_EQ(command("IP0", "ip-routes"), without_lease);
 }
 
-TEST_F(ip4_stack, an_offered_address_lies_behind_another_interface_until_it_is_taken) {
+TEST_F(ip4_stack, an_offered_address_may_be_routed_elsewhere_until_accepted) {
     start_ip4("");
     attach("IP0", eth1, "/addr 198.51.100.1 /mask 255.255.255.0 /rt 0.0.0.0:0.0.0.0:198.51.100.9");
     socket_end client(ip4(), socket_type::datagram, socket_option::auto_recv);
@@ -432,7 +432,7 @@ TEST_F(ip4_stack, an_offered_address_lies_behind_another_interface_until_it_is_t
     EXPECT_EQ(client.heard(), "SOCKET_RECVFROM_RESULT");
 }
 
-TEST_F(ip4_stack, stands_for_a_second_host) {
+TEST_F(ip4_stack, represents_a_second_host) {
     struct dhcp : event_recorder<dhcp_client> {
         using event_recorder::event_recorder;
         serial* create_client(serial& user, const char*, const dhcp_settings& given) override {
@@ -462,7 +462,7 @@ TEST_F(ip4_stack, stands_for_a_second_host) {
         R"(<option value="DHCP0" text="First"/><option value="DHCP1" text="Second"/></host-if>)"));
 }
 
-TEST_F(ip4_stack, tells_a_peer_the_right_address) {
+TEST_F(ip4_stack, finds_the_local_address_for_a_peer) {
     start_router();
     line("IP0 rtadd RT0 /gateway 192.0.2.254");
     const struct {
@@ -494,7 +494,7 @@ TEST_F(ip4_stack, tells_a_peer_the_right_address) {
         admin.ask(ip4(), socket_event_addr_check_local_host{addr_of("198.51.100.1")}).result);
 }
 
-TEST_F(ip4_stack, raises_alarms_without_flooding) {
+TEST_F(ip4_stack, limits_its_alarms) {
     start_router();
     line("IP0 rtadd RT1 /gateway 198.18.0.1");
     line("IP0 rtadd RT1 /if local /net 198.18.1.1 /mask 255.255.255.255");

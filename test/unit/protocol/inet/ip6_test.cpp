@@ -31,7 +31,7 @@ protected:
         eth0.receive(
             icmp_frame({"fe80::9", "ff02::1", hop_limit}, said.header(), said.body().str()));
     }
-    // A host that asks for routers no more, and knows 2001:db8::9.
+    // A host that no longer solicits routers, and knows 2001:db8::9.
     void start_quiet() {
         start_ip6();
         advertise(0);
@@ -49,7 +49,7 @@ protected:
 
 } // namespace
 
-TEST_F(ip6_stack, an_address_waits_until_nobody_else_has_it) {
+TEST_F(ip6_stack, an_address_is_used_after_duplicate_detection) {
     start("ip6", "IP6", "0");
     attach("IP6", eth0, "");
     EXPECT_EQ(sent_on(eth0), "::>ff02::1:ff00:1 ns=(target=fe80::ff:fe00:1)");
@@ -64,12 +64,12 @@ TEST_F(ip6_stack, an_address_waits_until_nobody_else_has_it) {
     EXPECT_TRUE(eth0.groups.contains({0x33, 0x33, 0xff, 0, 0, 1}));
 
     run_for(80 * ticks_per_second);
-    EXPECT_EQ(eth0.take().size(), 11u); // fast ones; from now on, one a minute
+    EXPECT_EQ(eth0.take().size(), 11u); // fast solicitations; from now on, one a minute
     run_for(10 * ticks_per_second);
     EXPECT_EQ(eth0.take().size(), 1u);
 }
 
-TEST_F(ip6_stack, a_host_that_has_our_address_defends_it) {
+TEST_F(ip6_stack, a_host_with_our_address_defends_it) {
     const nd_message defends{.type = icmp6_type::neighbour_advertisement,
                              .overrides = true,
                              .target = addr_of(link_local),
@@ -84,7 +84,7 @@ TEST_F(ip6_stack, a_host_that_has_our_address_defends_it) {
     }
 }
 
-TEST_F(ip6_stack, many_neighbours_displace_none_who_is_awaited) {
+TEST_F(ip6_stack, many_neighbours_displace_no_pending_entry) {
     start_ip6();
     socket_end own(ip6(), socket_type::datagram);
     own.tell(socket_event_sendto{addr_of("2001:db8::9"), 9});
@@ -155,7 +155,7 @@ TEST_F(ip6_stack, neighbours_over_time) {
     EXPECT_EQ(eth0.take().size(), 1u + 33);
 }
 
-TEST_F(ip6_stack, what_a_router_advertises_lasts_as_long_as_it_says) {
+TEST_F(ip6_stack, advertised_values_last_as_long_as_announced) {
     start_ip6("");
     const std::vector<nd_prefix> prefixes = {{addr_of("2001:db8:1::"), 64, true, true, {20, 40}},
                                              {addr_of("2001:db8:2::"), 64, true, true, {41, 40}},
@@ -204,7 +204,7 @@ TEST_F(ip6_stack, what_a_router_advertises_lasts_as_long_as_it_says) {
     EXPECT_TRUE(str::contains(sent_on(eth0), "rs=()"));
 }
 
-TEST_F(ip6_stack, what_is_configured_outlasts_advertisements) {
+TEST_F(ip6_stack, configured_values_survive_advertisements) {
     start_ip6("/mode static /addr 2001:db8::5/64 /gw fe80::9");
     const std::string routes = command("IP6", " ip6-routes");
     advertise(3, {{addr_of("2001:db8::"), 64, true, true, {3, 6}}});
@@ -219,8 +219,8 @@ TEST_F(ip6_stack, what_is_configured_outlasts_advertisements) {
 TEST_F(ip6_stack, packets_for_a_gateway_are_small) {
     start_ip6("/mode static /addr 2001:db8::1/64 /gw 2001:db8::9");
     advertise(0);
-    advertise(1, {});            // and its MTU
-    advertise(1, {}, 255, 9000); // which no Ethernet has
+    advertise(1, {});            // with its MTU
+    advertise(1, {}, 255, 9000); // Ethernet doesn't allow this one
     EXPECT_TRUE(shows("ETH0 icmp vars dump", "link_mtu=1500\r\n"));
     introduce(eth0, "2001:db8::9", "2001:db8::1");
     run_for(3 * ticks_per_second);
@@ -238,10 +238,10 @@ TEST_F(ip6_stack, packets_for_a_gateway_are_small) {
     socket_end stream(ip6(), socket_type::stream);
     stream.tell(socket_event_connect{addr_of("2001:db8:1::9"), 9});
     const std::string option = eth0.take().at(0).substr(14 + 40 + 20);
-    EXPECT_EQ(hex(option), "020404c4"); // 1220 bytes in a segment
+    EXPECT_EQ(hex(option), "020404c4"); // 1220 bytes per segment
 }
 
-TEST_F(ip6_stack, a_flood_of_advertisements_shuts_no_router_out_and_passes) {
+TEST_F(ip6_stack, a_flood_of_advertisements_passes_and_excludes_no_router) {
     start_ip6("");
     for (int number = 0; number < 200; ++number)
         advertise(30,
@@ -283,7 +283,7 @@ TEST_F(ip6_stack, routes_between_two_links) {
         {udp_frame({host, "2001:db8:7::5"}, 9, 7, std::string(1231, 'x')),
          "fe80::ff:fe00:1>2001:db8::9 rd=(target=2001:db8::7 dest=2001:db8:7::5)", ""},
         {udp_frame({"::", "2001:db8:2::5"}, 9, 7, "x"), "", ""},
-        {udp_frame({"2001:db8:1::1", "2001:db8:2::5"}, 9, 7, "x"), "", ""}, // our own source
+        {udp_frame({"2001:db8:1::1", "2001:db8:2::5"}, 9, 7, "x"), "", ""}, // from our own address
         {icmp_frame({host, "ff02::1"}, {icmp6_type::echo, 0, 5}, "x"),
          "2001:db8::1>2001:db8::9 icmp 129/0 5", ""},
         {icmp_frame({host, "::1"}, {icmp6_type::echo}, "x"), "", ""},
@@ -303,7 +303,7 @@ TEST_F(ip6_stack, routes_between_two_links) {
     }
 }
 
-TEST_F(ip6_stack, what_belongs_to_a_link_stays_there) {
+TEST_F(ip6_stack, link_local_packets_stay_on_their_link) {
     start_ip6("/mode static /addr 2001:db8::1/64 /gw 2001:db8::9");
     attach("IP6", eth1, "/mode static /addr 2001:db8:1::1/64 /proxy-nd");
     run_for(2 * ticks_per_second);
@@ -332,7 +332,7 @@ TEST_F(ip6_stack, what_belongs_to_a_link_stays_there) {
     }
 }
 
-TEST_F(ip6_stack, rejects_discovery_that_is_not_well_formed) {
+TEST_F(ip6_stack, rejects_malformed_neighbour_discovery) {
     start("ip6", "IP6", "0 /xtrace");
     attach("IP6", eth0, "");
     const std::string target(16, 1), mac = bytes("01 020000000101");
@@ -362,7 +362,7 @@ TEST_F(ip6_stack, rejects_discovery_that_is_not_well_formed) {
     }
 }
 
-TEST_F(ip6_stack, follows_headers_and_joins_fragments) {
+TEST_F(ip6_stack, follows_headers_and_reassembles_fragments) {
     start_quiet();
     const frame_ends ends{"2001:db8::9", "2001:db8::1"};
     const std::string echo =
@@ -402,7 +402,7 @@ TEST_F(ip6_stack, follows_headers_and_joins_fragments) {
                              "2001:db8::1>2001:db8::8 536@2464");
 }
 
-TEST_F(ip6_stack, who_begins_packets_without_end_leaves_others_room) {
+TEST_F(ip6_stack, a_flood_of_first_fragments_leaves_room_for_other_senders) {
     start_quiet();
     const auto answers = [&](const char* src, uint32_t number) {
         const frame_ends ends{src, "2001:db8::1"};
@@ -420,7 +420,7 @@ TEST_F(ip6_stack, who_begins_packets_without_end_leaves_others_room) {
     EXPECT_TRUE(answers("2001:db8::8", 0));
 }
 
-TEST_F(ip6_stack, a_ping_takes_only_the_answer_to_its_last_request) {
+TEST_F(ip6_stack, a_ping_accepts_only_the_answer_to_its_last_request) {
     start_quiet();
     socket_end own(ip6(), &socket_provider::create_icmp_socket);
     own.tell(socket_event_connect{addr_of("2001:db8::9")});

@@ -4,7 +4,7 @@
 
 using namespace tarv_os;
 
-TEST(ip_blacklist, holds_an_address_for_its_lifetime_from_the_last_adding) {
+TEST(ip_blacklist, keeps_an_address_for_its_lifetime_after_the_last_addition) {
     const ip_addr renewed = ip_addr::v4(192, 0, 2, 1);
     ip_addr other = renewed;
     other.bytes[0] = 0x20;
@@ -26,7 +26,7 @@ TEST(ip_blacklist, holds_an_address_for_its_lifetime_from_the_last_adding) {
     }
 }
 
-TEST(ip_blacklist, begins_anew_with_the_uptime) {
+TEST(ip_blacklist, starts_again_when_the_uptime_restarts) {
     const ip_addr before = ip_addr::v4(192, 0, 2, 1), after = ip_addr::v4(192, 0, 2, 2);
     ip_blacklist list(20);
     list.add(before, 600);

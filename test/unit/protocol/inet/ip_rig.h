@@ -1,4 +1,4 @@
-// The two IP stacks with their real layers, on Ethernet ports whose wires the test holds, in
+// The two IP stacks with their real layers, on Ethernet ports whose wires the test controls, in
 // running time.
 //
 //     ip_rig rig;
@@ -7,7 +7,7 @@
 //     rig.eth0.receive(frame);
 //     socket_end server(rig.ip4(), socket_type::stream);
 //
-// What the test makes happen has been handled when the call returns.
+// Each call returns after everything it caused has been handled.
 #pragma once
 
 #include "common/protocol/inet/core/ethernet.h"
@@ -26,8 +26,8 @@ inline ip_addr addr_of(const char* text) {
     return str::to_ip(text).address;
 }
 
-// An Ethernet driver. "ETHn" has the address 02:00:00:00:00:(n + 1), or that of the port that is
-// named behind it.
+// An Ethernet driver. "ETHn" has the address 02:00:00:00:00:(n + 1), or that of the port named
+// after it in the start line.
 class wired_port final : public serial, public module_entity, ethernet_if {
 public:
     explicit wired_port(arguments args) : serial("PORT"), module_entity(args[0]) {
@@ -35,12 +35,12 @@ public:
     }
 
     std::function<void(const std::string& frame)> wire; // without one, frames wait for take()
-    std::set<mac_addr> groups;                          // that it has been told to receive
+    std::set<mac_addr> groups;                          // multicast groups that it must receive
 
     const mac_addr& mac() const { return mac_; }
     std::vector<std::string> take() { return std::exchange(sent_, {}); }
 
-    void arrive(std::string_view frame) { // goes to the protocol of its type
+    void arrive(std::string_view frame) { // passes a frame to the protocol of its type
         byte_reader in(frame);
         ethernet_header header;
         header.read(in);
@@ -52,7 +52,7 @@ public:
         arrive(frame);
         serial_queue_run();
     }
-    void tell(const event& e) { // all protocols
+    void tell(const event& e) { // notifies all protocols
         for (const access& protocol : accesses_)
             send(protocol.user, e.clone());
         serial_queue_run();
@@ -94,7 +94,7 @@ private:
 };
 inline module_of<wired_port> wired_port_kind("test_wired_port");
 
-// The user of a socket. It closes the socket when it ends, by force if need be.
+// The user of a socket. At its end it closes the socket, by force if necessary.
 class socket_end : public event_recorder<> {
 public:
     socket_end(socket_provider& provider, socket_type type, uint32_t options = 0)
@@ -135,7 +135,7 @@ class ip_rig {
 public:
     ip_rig() : scripted_layers_(std::exchange(the_ip4_layers, {})) {}
     ~ip_rig() {
-        for (; !modules_.empty(); serial_queue_run()) // its sockets outlive who has used them
+        for (; !modules_.empty(); serial_queue_run()) // its sockets outlive their users
             modules_.pop_back();
         the_ip4_layers = scripted_layers_;
     }
@@ -192,7 +192,8 @@ public:
         admin.tell(std::move(e));
     }
 
-    // The answer. The lines that it stores before that are kept in `stored`, each with a line end.
+    // Returns the answer. The lines that it stores first are kept in `stored`, each with a line
+    // end.
     std::string command(const char* instance, const std::string& text) {
         admin.forget();
         stored.clear();

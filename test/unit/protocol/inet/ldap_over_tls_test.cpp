@@ -1,11 +1,11 @@
-// The directory's server, client and replicator on the real TCP and TLS.
+// The directory's server, client and replicator over the real TCP and TLS.
 #include "test/unit/protocol/inet/ip_rig.h"
 #include "test/unit/protocol/tls/tls_sides.h"
 #include "test/unit/rig/ldap_rig.h"
 
 using namespace tarv_os;
 
-TEST(ldap_over_the_ip_stack, a_replicator_copies_follows_and_leaves_nothing_behind) {
+TEST(ldap_over_the_ip_stack, a_replicator_copies_follows_and_leaves_no_objects) {
     for (const char* server : {"[2001:db8::1]:389", "[2001:db8::1]:636"}) {
         SCOPED_TRACE(server);
         ip_rig rig;
@@ -17,7 +17,7 @@ TEST(ldap_over_the_ip_stack, a_replicator_copies_follows_and_leaves_nothing_behi
         started_directory directory("LDAP", "IP6 TLS");
         directory_user master(directory, "MASTER"), slave(directory, "SLAVE");
         directory_user replicator(directory);
-        const std::string large(100'000, 'x'); // more than a window, or a record
+        const std::string large(100'000, 'x'); // more than a window or a record holds
         master.put("Anna", {{"pbx", large}});
         for (int i = 0; i < 250; ++i)
             master.put(lib_string("user%u", i));
@@ -48,7 +48,7 @@ TEST(ldap_over_the_ip_stack, a_replicator_copies_follows_and_leaves_nothing_behi
         master.remove("Anna");
         run_for(ticks_per_second);
         EXPECT_EQ(slave.names("(cn=Anna)"), "");
-        EXPECT_TRUE(replicator.heard.empty()); // the same connection, after a silent hour
+        EXPECT_TRUE(replicator.heard.empty()); // the same connection after an hour without traffic
 
         master.tell_module(ldap_event_server_map_dn{});
         run_for(ticks_per_second);

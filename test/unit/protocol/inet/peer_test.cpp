@@ -1,4 +1,4 @@
-// The stack against one that somebody else has written, over a wire that misbehaves.
+// Our stack against an independent one, over an unreliable wire.
 #include "common/protocol/inet/ip_event.h"
 #include "test/unit/protocol/inet/ip_rig.h"
 #include "test/unit/protocol/inet/peer/other_stack.h"
@@ -17,18 +17,18 @@ std::string varied_bytes(size_t count, unsigned seed) {
     return bytes;
 }
 
-// Our end of the connection. It sends piece by piece, as the socket has room.
+// Our end of the connection. It sends in pieces, as the socket has space.
 class stream_user final : public serial {
 public:
     explicit stream_user(socket_provider& provider) : serial("USER"), provider_(provider) {}
 
     std::string to_send;
-    bool closes = false;        // when all is sent
-    bool waits_for_fin = false; // before it sends
+    bool closes = false;        // after everything is sent
+    bool waits_for_fin = false; // before sending
     bool reads = true;
     std::string received;
     bool got_fin = false;
-    std::optional<uint32_t> ended; // with that error
+    std::optional<uint32_t> ended; // with this error
 
     void connect(const ip_addr& to, uint16_t port) {
         send(*(connection_ = new_socket()), socket_event_connect{to, port});
@@ -89,7 +89,7 @@ struct family {
 class with_another_stack : public testing::TestWithParam<family> {
 protected:
     with_another_stack() {
-        rig.kernel.random = 0xfffe0000; // its sequence numbers wrap around on the way
+        rig.kernel.random = 0xfffe0000; // sequence numbers wrap around during the test
         is_ip6() ? rig.start_ip6() : rig.start_ip4();
         rig.eth0.wire = [this](const std::string& frame) { carry(frame, false); };
     }
@@ -119,7 +119,7 @@ protected:
     }
 
     ip_rig rig;
-    unsigned trouble = 0; // so many frames of 100 are lost; as many are doubled, late or damaged
+    unsigned trouble = 0; // percentage of lost frames; as many each are doubled, late or damaged
     bool drops_theirs = false;
 
 private:
@@ -163,7 +163,7 @@ protected:
         own.to_send = ours_ = varied_bytes(ours, 1);
         other.to_send = theirs_ = varied_bytes(theirs, 2);
     }
-    // Who has closed and then hears the other's FIN gets no more of what it hasn't read.
+    // After we have closed, the other side's FIN discards what we haven't read.
     void expect_all_to_arrive() {
         EXPECT_TRUE(pass_until([&] { return own.received.size() == theirs_.size(); }));
         own.closes = other.closes = true;
@@ -219,7 +219,7 @@ TEST_P(streams_with_another_stack, a_long_answer_after_its_fin) {
     answer_after_its_fin(100000);
 }
 
-TEST_P(streams_with_another_stack, its_window_update_is_lost) {
+TEST_P(streams_with_another_stack, a_window_update_of_the_peer_is_lost) {
     send_from_both(150000, 0);
     other.reads = false;
     open();
@@ -242,7 +242,7 @@ TEST_P(streams_with_another_stack, our_user_stops_reading_for_a_minute) {
     expect_all_to_arrive();
 }
 
-TEST_P(with_another_stack, a_large_datagram_there_and_back) {
+TEST_P(with_another_stack, a_large_datagram_in_each_direction) {
     const std::string data = varied_bytes(3000, 3);
     other.echo_datagrams(7);
     socket_end own(provider(), socket_type::datagram, socket_option::auto_recv);
@@ -252,7 +252,7 @@ TEST_P(with_another_stack, a_large_datagram_there_and_back) {
     EXPECT_TRUE(own.last<socket_event_recvfrom_result>().data.str() == data);
 }
 
-TEST_P(with_another_stack, each_pings_the_other) {
+TEST_P(with_another_stack, both_stacks_ping_each_other) {
     const std::string data = varied_bytes(57, 4);
     other.ping(GetParam().own, data);
     EXPECT_TRUE(pass_until([&] { return other.echoed == data; }, 3));

@@ -11,7 +11,7 @@ using namespace tarv_os;
 
 namespace {
 
-// The answer for "a.example", whose name stands at offset 12 and "example" at 14.
+// The answer for "a.example". The name is at offset 12, and "example" at 14.
 std::string response_with(uint16_t type, const std::string& data_in_digits) {
     const std::string data = bytes(data_in_digits);
     return bytes("0001 8180 0001 0001 0000 0000 0161 076578616d706c65 00 0001 0001") +
@@ -26,7 +26,7 @@ protected:
         eth0.receive(arp_frame(arp_message::request, "192.0.2.9", "192.0.2.1"));
         eth0.take();
     }
-    // To the last query that went out.
+    // Answers the last query sent.
     void respond(std::string response, const char* from = "192.0.2.9", uint16_t port = 53) {
         for (const std::string& query : eth0.take())
             id_ = query.substr(42, 2);
@@ -55,7 +55,7 @@ TEST(dns_message, records_in_responses) {
     const struct {
         uint16_t type;
         const char* data;
-        const char* shown; // "": it is left out
+        const char* shown; // "": the record is left out
     } cases[] = {
         {1, "c0000209", "192.0.2.9"},
         {1, "c00002", ""},
@@ -90,7 +90,7 @@ TEST(dns_cache, follows_aliases_and_forgets_in_time) {
     const auto name = [](int number) { return lib_string("n%i.example", number); };
     for (int number = 0; number < 20; ++number)
         cache->add(dns_rr_make(name(number), 10, dns_dname{dns_type::cname, name(number + 1)}));
-    cache->add(dns_rr_make(name(19), 10, dns_a{addr_of("192.0.2.19")})); // its alias hides it
+    cache->add(dns_rr_make(name(19), 10, dns_a{addr_of("192.0.2.19")})); // hidden by its alias
     cache->add(dns_rr_make(name(20), 5, dns_a{addr_of("192.0.2.20")}));
     cache->add(dns_rr_make("N20.EXAMPLE", 20, dns_a{addr_of("192.0.2.20")}));
     cache->add(dns_rr_make(name(20), 600000, dns_aaaa{addr_of("2001:db8::20")}));
@@ -111,12 +111,12 @@ TEST(dns_cache, follows_aliases_and_forgets_in_time) {
     EXPECT_TRUE(mem_client_count_is("dns_bucket", 1));
 }
 
-TEST(nameprep, folds_case_and_drops_what_stands_for_nothing) {
+TEST(nameprep, folds_case_and_drops_ignored_characters) {
     EXPECT_EQ(nameprep(u"A\u00adß\u0100\u0101\u0390\u1e9b\u24b6\ufb00\uff21\uff5e"),
               u"ass\u0101\u0101\u03b9\u0308\u0301\u1e61\u24d0ff\uff41\uff5e");
 }
 
-TEST_F(dns_module, believes_only_the_server_that_it_has_asked) {
+TEST_F(dns_module, accepts_answers_only_from_the_server_that_it_asked) {
     tell("DNS0", dns_event_gethostbyname{"a.example", 7});
     respond(response_with(1, "c0000242"), "192.0.2.8");
     respond(response_with(1, "c0000242"), "192.0.2.9", 54);
@@ -130,7 +130,7 @@ TEST_F(dns_module, believes_only_the_server_that_it_has_asked) {
     EXPECT_TRUE(mem_client_count_is("dns_req", 0));
 }
 
-TEST_F(dns_module, takes_commands_from_administrators) {
+TEST_F(dns_module, obeys_commands_of_administrators) {
     EXPECT_EQ(
         command("DNS0", "query 192.0.2.10 12"),
         "<result val=\"0\" title=\"SUCCESS\">\r\n\r\n<answer_rrs title=\"Answer Records\">\r\n" +

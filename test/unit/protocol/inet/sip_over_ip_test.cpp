@@ -1,4 +1,4 @@
-// SIP and TLS know nothing of which sockets they run on.
+// SIP and TLS over the real IP stack.
 #include "common/protocol/inet/ip4/ethernet/arp.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "common/protocol/sip/provider/sip_settings.h"
@@ -9,7 +9,7 @@
 
 using namespace tarv_os;
 
-TEST(sip_over_the_ip_stack, answers_over_tls_and_leaves_nothing_behind) {
+TEST(sip_over_the_ip_stack, answers_over_tls_and_leaves_no_objects) {
     ip_rig rig;
     rig.kernel.random = 0x12345678;
     rig.start("ip6", "IP6", "0");
@@ -39,7 +39,7 @@ TEST(sip_over_the_ip_stack, answers_over_tls_and_leaves_nothing_behind) {
     phone.tell(socket_event_shutdown{});
     EXPECT_EQ(phone.last<socket_event_shutdown>().error, 0u);
     phone.release();
-    const size_t listeners = 2; // SIP has one for each family
+    const size_t listeners = 2; // SIP has one for each address family
     run_for(30 * ticks_per_second - 1);
     EXPECT_TRUE(mem_client_count_is("tcp_socket", listeners + 1))
         << rig.command("IP6", " tcp-sockets");
@@ -61,7 +61,7 @@ TEST(sip_over_the_ip_stack, finds_its_registrar_by_name_and_registers_over_ether
                                .gk_id = "pbx.example",
                                .alias = sip_aliases_of_user("anna"),
                                .user = &user});
-    // What has gone to that port of 192.0.2.9 is answered from there.
+    // Answers what was sent to that port of 192.0.2.9.
     const auto answer = [&](uint16_t port, auto response_to) {
         run_for(ticks_per_second / 5);
         const std::vector<std::string> frames = rig.eth0.take();

@@ -1,4 +1,4 @@
-// What the layers do beside the usual course of a connection or a datagram.
+// Behaviour of the transport layers outside the normal course of a connection or datagram.
 #include "common/os/log_events.h"
 #include "common/protocol/inet/ip4/ethernet/arp.h"
 #include "test/unit/protocol/inet/frames.h"
@@ -9,7 +9,7 @@ using namespace tarv_os;
 
 namespace {
 
-// Our sequence numbers begin at 1000, the peer's at 5000.
+// Our sequence numbers start at 1000, the peer's at 5000.
 class ip_transport : public testing::Test, protected ip_rig {
 protected:
     static constexpr frame_ends from_peer{"192.0.2.9", "192.0.2.1"};
@@ -65,7 +65,7 @@ TEST_F(ip_transport, data_and_fin_wait_for_the_handshake) {
     EXPECT_EQ(own.its_socket().remote_port, 9);
     own.tell(socket_event_accept{});
     own.tell(socket_event_send{packet("!")});
-    ack(1000); // of one who hasn't seen our SYN
+    ack(1000); // from a peer that hasn't seen our SYN
     ack(1002);
     run_for(25);
     EXPECT_EQ(segments(), "S. seq 1000 ack 5001 len 0, R seq 1000 ack 0 len 0, R seq 1002 ack 0 "
@@ -75,7 +75,7 @@ TEST_F(ip_transport, data_and_fin_wait_for_the_handshake) {
     EXPECT_EQ(own.heard(), "SOCKET_SEND_RESULT SOCKET_SEND_RESULT SOCKET_ACCEPT_COMPLETE");
 }
 
-TEST_F(ip_transport, nothing_follows_the_users_shutdown) {
+TEST_F(ip_transport, nothing_is_sent_after_the_users_shutdown) {
     socket_end own(ip4(), socket_type::stream);
     connect(own);
     own.tell(socket_event_shutdown{});
@@ -88,7 +88,7 @@ TEST_F(ip_transport, nothing_follows_the_users_shutdown) {
     EXPECT_EQ(own.last<socket_event_shutdown>().error, 0u);
 }
 
-TEST_F(ip_transport, a_user_hears_when_a_closed_window_has_kept_its_data) {
+TEST_F(ip_transport, a_user_is_notified_of_data_kept_back_by_a_closed_window) {
     for (const bool closes : {false, true}) {
         socket_end own(ip4(), socket_type::stream);
         connect(own, 0);
@@ -98,7 +98,7 @@ TEST_F(ip_transport, a_user_hears_when_a_closed_window_has_kept_its_data) {
             segments(),
             ". seq 1001 ack 5001 len 0, . seq 1000 ack 5001 len 0, . seq 1000 ack 5001 len 0");
         own.forget();
-        for (int minute = 0; minute < 20; ++minute) { // as long as it answers, the peer may wait
+        for (int minute = 0; minute < 20; ++minute) { // an answering peer may wait
             run_for(60 * ticks_per_second);
             meet_peer();
             segment({.seq = {5001}, .ack_seq = {1001}, .ack = true});
@@ -114,7 +114,7 @@ TEST_F(ip_transport, a_user_hears_when_a_closed_window_has_kept_its_data) {
     }
 }
 
-TEST_F(ip_transport, a_busy_user_does_not_put_probes_off) {
+TEST_F(ip_transport, a_busy_user_does_not_delay_probes) {
     socket_end own(ip4(), socket_type::stream);
     connect(own, 0);
     size_t probes = 0; // only an old sequence number makes the peer answer
@@ -126,7 +126,7 @@ TEST_F(ip_transport, a_busy_user_does_not_put_probes_off) {
     EXPECT_EQ(probes, 5u); // after 0.5, 1.5, 3.5, 7.5 and 15.5 seconds
 }
 
-TEST_F(ip_transport, a_peer_may_take_its_window_back) {
+TEST_F(ip_transport, a_peer_may_reduce_its_window) {
     socket_end own(ip4(), socket_type::stream);
     connect(own);
     own.tell(socket_event_send{packet("under way")});
@@ -142,7 +142,7 @@ TEST_F(ip_transport, a_peer_may_take_its_window_back) {
     EXPECT_EQ(segments(), ". seq 1001 ack 5001 len 9");
 }
 
-TEST_F(ip_transport, data_is_put_in_order_and_given_as_asked) {
+TEST_F(ip_transport, data_is_reordered_and_returned_in_the_requested_amounts) {
     socket_end own(ip4(), socket_type::stream);
     connect(own);
     const auto data = [&](uint32_t seq, const char* bytes, bool fin = false) {
@@ -167,7 +167,7 @@ TEST_F(ip_transport, data_is_put_in_order_and_given_as_asked) {
     EXPECT_EQ(read(1), " closed");
 }
 
-TEST_F(ip_transport, crumbs_take_little_memory) {
+TEST_F(ip_transport, tiny_segments_take_little_memory) {
     for (const uint32_t step : {1, 2}) {
         socket_end own(ip4(), socket_type::stream);
         connect(own);
@@ -178,7 +178,7 @@ TEST_F(ip_transport, crumbs_take_little_memory) {
     }
 }
 
-TEST_F(ip_transport, a_full_backlog_keeps_the_request_on_offer) {
+TEST_F(ip_transport, a_full_backlog_keeps_the_offered_request) {
     socket_end listener(ip4(), socket_type::stream), own(ip4(), socket_type::stream),
         stranger(ip4(), socket_type::datagram);
     listener.listen(80);
@@ -195,7 +195,7 @@ TEST_F(ip_transport, a_full_backlog_keeps_the_request_on_offer) {
     }
 }
 
-TEST_F(ip_transport, a_new_connection_takes_the_place_of_one_that_only_lingers) {
+TEST_F(ip_transport, a_new_connection_replaces_a_lingering_one) {
     for (int round = 0; round < 2; ++round) {
         socket_end own(ip4(), socket_type::stream);
         connect(own);
@@ -206,7 +206,7 @@ TEST_F(ip_transport, a_new_connection_takes_the_place_of_one_that_only_lingers) 
     EXPECT_TRUE(mem_client_count_is("tcp_socket", 1));
 }
 
-TEST_F(ip_transport, only_so_many_connections_linger) {
+TEST_F(ip_transport, limits_the_number_of_lingering_connections) {
     socket_end listener(ip4(), socket_type::stream);
     listener.listen(80);
     for (int i = 0; i < 4200; ++i) {
@@ -222,7 +222,7 @@ TEST_F(ip_transport, only_so_many_connections_linger) {
     EXPECT_TRUE(mem_client_count_is("tcp_socket", 1));
 }
 
-TEST_F(ip_transport, a_client_comes_again_from_its_port) {
+TEST_F(ip_transport, a_client_may_reconnect_from_the_same_port) {
     for (const bool resets : {false, true}) {
         socket_end listener(ip4(), socket_type::stream), own(ip4(), socket_type::stream);
         listener.listen(80);
@@ -233,7 +233,7 @@ TEST_F(ip_transport, a_client_comes_again_from_its_port) {
         segment({.seq = {5001}, .ack_seq = {1002}, .fin = true, .ack = true});
         own.release();
         listener.forget();
-        segment({.seq = {5000}, .syn = true}); // that of the old connection, late
+        segment({.seq = {5000}, .syn = true}); // a late SYN of the old connection
         EXPECT_EQ(listener.heard(), "");
         if (resets)
             segment({.seq = {5002}, .rst = true});
@@ -243,7 +243,7 @@ TEST_F(ip_transport, a_client_comes_again_from_its_port) {
     }
 }
 
-TEST_F(ip_transport, a_checksum_of_zero_is_one_like_any_other) {
+TEST_F(ip_transport, a_checksum_of_zero_is_valid) {
     start_ip6();
     socket_end listener(ip6(), socket_type::stream), own(ip4(), socket_type::datagram);
     listener.listen(80);
@@ -284,7 +284,7 @@ TEST_F(ip_transport, datagrams_wait_for_credits) {
     EXPECT_EQ(sent_on(eth0), "");
 }
 
-TEST_F(ip_transport, a_listening_port_hands_each_peer_to_its_own_socket) {
+TEST_F(ip_transport, a_listening_port_assigns_each_peer_to_its_own_socket) {
     socket_end listener(ip4(), socket_type::datagram),
         own(ip4(), socket_type::datagram, socket_option::auto_recv);
     listener.listen(7);
@@ -299,7 +299,7 @@ TEST_F(ip_transport, a_listening_port_hands_each_peer_to_its_own_socket) {
     EXPECT_TRUE(mem_client_count_is("udp_data", 0));
 }
 
-TEST_F(ip_transport_with_few_ports, running_out_of_them_is_an_alarm) {
+TEST_F(ip_transport_with_few_ports, running_out_of_ports_raises_an_alarm) {
     run_for(ticks_per_second);
     std::list<socket_end> sockets;
     const auto next_port = [&](socket_type type) {

@@ -57,7 +57,7 @@ protected:
     }
 };
 
-TEST_F(ldap_directory, contexts_are_apart_and_instances_share_them) {
+TEST_F(ldap_directory, contexts_are_separate_and_instances_share_them) {
     started_directory second("LDAPREP0");
     directory_user same(second, "PBX0"), other(directory, "PBX1"), guest(directory);
     pbx.put("Anna");
@@ -90,7 +90,7 @@ TEST_F(ldap_directory, names_of_entries) {
         EXPECT_EQ(modify(dn, {}), result) << dn;
 }
 
-TEST_F(ldap_directory, a_write_happens_whole_or_not_at_all) {
+TEST_F(ldap_directory, a_write_is_applied_completely_or_not_at_all) {
     using enum ldap_mod_op;
     const ldap_event_add anna{"cn=Anna", {{add, "pbx", "1"}, {add, "pbx", "2"}, {add, "dn", "A"}}};
     EXPECT_EQ(pbx.request<ldap_event_add_result>(anna).result, 0u);
@@ -109,7 +109,7 @@ TEST_F(ldap_directory, a_write_happens_whole_or_not_at_all) {
     EXPECT_EQ(pbx.remove("Anna"), 32u);
 }
 
-TEST_F(ldap_directory, notifications_follow_an_entry_through_a_new_name_to_its_end) {
+TEST_F(ldap_directory, notifications_follow_an_entry_through_renaming_until_deletion) {
     directory_user watcher(directory, "PBX0");
     pbx.put("Ben");
     pbx.put("Anna", {{"e164", "10"}});
@@ -170,7 +170,7 @@ TEST_F(ldap_directory, a_change_between_two_pages_hides_no_other_entry) {
     }
 }
 
-TEST_F(ldap_directory, a_search_for_people_finds_the_visible_with_their_whole_numbers) {
+TEST_F(ldap_directory, a_search_for_people_finds_visible_ones_with_complete_numbers) {
     const ldap_attribute node{"pbx", "<pseudo type=\"loc\"/>"}, hidden{"hide", "true"};
     pbx.put("North", {{"h323", "north"}, {"e164", "7"}, {"node", "root"}, node, hidden});
     pbx.put("Lab", {{"h323", "lab"}, {"e164", "3"}, {"node", "north"}, node, hidden});

@@ -4,7 +4,7 @@
 
 namespace tarv_os {
 
-// Searches, and writes the entry that it gets back under another name.
+// Searches for an entry, and writes the result under another name.
 class ldap_copier final : public tested_module {
 public:
     explicit ldap_copier(arguments args)
@@ -50,7 +50,7 @@ TEST(ldap_double, checks_searches_and_writes) {
         {search("base='x' scope='2'"), "", ""},
         {search("filter='(cn=b)'"), failed, "filter missmatch"},
         {write("dn='cn=b'", "<mod op='2' name='e164' type='bin'>3132</mod>"), "", ""},
-        {write("", "<mod op='2' name='e164' type='hex'>12</mod>"), "", ""}, // only "bin" is one
+        {write("", "<mod op='2' name='e164' type='hex'>12</mod>"), "", ""}, // only "bin" matters
         {write("dn='cn=c'", "<mod op='2' name='e164'>12</mod>"), failed, "dn dismatch"},
         {write("", "<mod op='2' name='e164'>13</mod>"), failed, "event 2 mods:"},
         {write("", "<mod op='0' name='e164'>12</mod>"), failed, "mod op dismatch: 0"},

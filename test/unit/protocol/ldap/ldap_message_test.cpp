@@ -37,7 +37,7 @@ TEST(ldap_messages, a_bind_in_bytes) {
     EXPECT_EQ(hex(wire_form(sample_messages()[0])), "3012020101600d0201030404636e3d6180027077");
 }
 
-TEST(ldap_messages, are_read_from_a_stream_that_is_cut_at_every_byte) {
+TEST(ldap_messages, are_read_from_a_stream_split_at_every_byte) {
     std::string all;
     for (const ldap_message& message : sample_messages())
         all += wire_form(message);
@@ -57,7 +57,7 @@ TEST(ldap_messages, are_read_from_a_stream_that_is_cut_at_every_byte) {
     }
 }
 
-TEST(ldap_messages, broken_ones_are_refused) {
+TEST(ldap_messages, malformed_messages_are_refused) {
     for (const char* digits : {
              "3105020101420000",                 // no sequence
              "30800201014200",                   // of indefinite length
@@ -66,7 +66,7 @@ TEST(ldap_messages, broken_ones_are_refused) {
              "3003020101",                       // no operation
              "30050201017e00",                   // an unknown one
              "300c020101600302010304000400",     // a bind without its name
-             "300d0201016006020103040380000000", // a name that is longer than the bind
+             "300d0201016006020103040380000000", // a name longer than the bind
          }) {
         packet stream(bytes(digits));
         EXPECT_EQ(ldap_message().read(stream), outcome::malformed) << digits;
@@ -81,7 +81,7 @@ TEST(ldap_messages, broken_ones_are_refused) {
     }
 }
 
-// What is accepted must be fit for use; the sanitizers see the rest.
+// Accepted messages must be usable; the sanitizers detect the rest.
 TEST(ldap_messages, survive_any_wrong_byte) {
     const ldap_entry entry{"", {{"cn", "abc"}, {"dn", "x"}, {"usn", "7"}, {"e164", "1"}}};
     for (const ldap_message& sample : sample_messages()) {

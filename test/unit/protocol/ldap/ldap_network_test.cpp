@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-// Two boxes. They share the store of this process, so their contexts have different names.
+// Two devices. They share the store of this process, so their contexts have different names.
 class ldap_network : public testing::Test {
 protected:
     static constexpr ip_addr server_addr = ip_addr::v4(192, 0, 2, 1);
@@ -70,7 +70,7 @@ TEST_F(ldap_network, the_client_searches_a_server) {
     EXPECT_TRUE(mem_client_count_is("ldap_session", 0));
 }
 
-TEST_F(ldap_network, who_may_bind) {
+TEST_F(ldap_network, only_accounts_with_the_right_password_may_bind) {
     const std::tuple<const char*, const char*, uint32_t> cases[] = {
         {account, "secret", 0},
         {account, "secre", 49},
@@ -90,7 +90,7 @@ TEST_F(ldap_network, who_may_bind) {
     }
 }
 
-TEST_F(ldap_network, the_server_is_there_only_while_it_has_a_password) {
+TEST_F(ldap_network, the_server_runs_only_while_it_has_a_password) {
     directory_user user(client, {.addr = server_addr}), late(client, {.addr = server_addr});
     ASSERT_EQ(user.bind(account, "secret"), 0u);
     offer("changed");
@@ -104,7 +104,7 @@ TEST_F(ldap_network, the_server_is_there_only_while_it_has_a_password) {
               0u);
 }
 
-TEST_F(ldap_network, nothing_of_a_bad_peer_stays) {
+TEST_F(ldap_network, a_misbehaving_peer_leaves_no_objects) {
     for (const std::string_view bytes :
          {"GET / HTTP/1.0\r\n", "\x30\x82\x10\x01\x02", "\x30\x05"}) {
         memory_peer peer(client_tcp);
@@ -127,7 +127,7 @@ TEST_F(ldap_network, nothing_of_a_bad_peer_stays) {
     EXPECT_EQ(user.next<ldap_event_disconnected>().reason, 52u);
 }
 
-TEST_F(ldap_network, the_oldest_of_too_many_strangers_has_to_go) {
+TEST_F(ldap_network, the_oldest_unauthenticated_connection_is_closed_at_the_limit) {
     directory_user user(client, {.addr = server_addr});
     ASSERT_EQ(user.bind(account, "secret"), 0u);
     std::list<memory_peer> strangers;
@@ -273,7 +273,7 @@ private:
     int ends_[2] = {};
 };
 
-TEST_F(ldap_network, another_implementation_binds_and_searches_page_by_page) {
+TEST_F(ldap_network, an_independent_client_binds_and_searches_page_by_page) {
     master.put("Dora", {{"e164", "05"}});
     library_client peer(client_tcp, {server_addr, ldap_port});
     const char* filter = "(&(objectClass=*)(|(cn=a*n*a)(cn=*JR.)(e164<=09))(!(loc=north)))";

@@ -1,5 +1,5 @@
-// A peer and a call layer that do anything at any time, or nothing any more: the module goes on,
-// and neither keeps anything nor waits for ever.
+// A peer and a call layer that act at random, or stop answering. The module must go on, keep no
+// objects, and never wait forever.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/call/sip_call_user.h"
 #include "common/voip/channel_event.h"
@@ -60,7 +60,7 @@ public:
     }
 
 private:
-    // What was asked of anybody is given up, so that a hold, say, is still possible.
+    // All unanswered requests must be abandoned, so that a hold, for example, is still possible.
     void fall_silent() {
         rig_.pass(600 * ticks_per_second);
         for (const app_call& app : rig_.calls) {
@@ -142,7 +142,7 @@ private:
         return made;
     }
 
-    // Sometimes a byte is another, or the rest is missing; a stream would lose its place.
+    // Sometimes changes a byte or cuts off the end. Not on a stream, which would lose its framing.
     std::string spoilt(std::string message) {
         if (rig_.provider().get_protocol() != voip_protocol::sip)
             return message;
@@ -246,7 +246,7 @@ private:
         call.tell(one_of(choice).clone());
     }
     void app_administers() {
-        if (one_in(6)) // who is asked says nothing
+        if (one_in(6)) // the user of the registrar stays silent
             gatekeeper_.events.clear();
         rig_.net.servers_answer = !one_in(4);
         if (!one_in(4))
@@ -260,7 +260,7 @@ private:
     }
     void answer_registrar(admitted phone) {
         const bool yes = phone == admitted::yes && interface_;
-        // A plain refusal blocks the peer for later tests.
+        // A plain refusal would block the peer in later tests.
         const ip_addr elsewhere = ip_addr::v4(10, 0, 0, 7);
         for (const event& e : std::exchange(gatekeeper_.events, {})) {
             if (const auto* asked = e.as<ras_event_discovery>())
@@ -274,7 +274,8 @@ private:
     }
     void time_passes() { rig_.pass(pick({1, 25, 110, 250, 1700})); }
 
-    // As the call layer does: the channel when it is deactivated, the call when it is released.
+    // Acts as the call layer must: closes the channel when it is deactivated, and the call when it
+    // is released.
     void close_what_has_ended() {
         for (const event& question : std::exchange(rig_.dns.events, {}))
             rig_.dns.tell(dns_event_query_result{.context = question.as<dns_event_query>()->context,
@@ -292,7 +293,7 @@ private:
 
 } // namespace
 
-TEST(sip_disorder, every_call_ends_and_nothing_stays) {
+TEST(sip_disorder, every_call_ends_and_no_objects_remain) {
     play_disorder<disorder>(300, 60,
                             {"sip_call", "sip_channel", "sip_client", "sip_subscription",
                              "sip_dns_query_context", "SIPMessage"});

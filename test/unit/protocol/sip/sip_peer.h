@@ -1,4 +1,4 @@
-// The other end of the wire, as texts: what a peer sends, and what it reads in what it gets.
+// The other end of the wire, in plain text: a peer's messages, and the fields of those it receives.
 #pragma once
 
 #include "common/lib/str.h"
@@ -7,16 +7,16 @@
 
 namespace tarv_os {
 
-// A message that the stack has sent.
+// A message sent by the stack.
 struct sip_sent {
     std::string data;
     sip_socket_addr to;
 
     std::string line() const { return data.substr(0, data.find('\r')); }
-    std::string kind() const { // "INVITE", or of a response "200"
+    std::string kind() const { // "INVITE", or "200" for a response
         return data.starts_with("SIP/") ? data.substr(8, 3) : data.substr(0, data.find(' '));
     }
-    std::string header(const std::string& name) const { // the first value; empty for none
+    std::string header(const std::string& name) const { // the first value; empty if absent
         const size_t at = data.find("\r\n" + name + ": ");
         if (at >= data.find("\r\n\r\n"))
             return {};
@@ -29,7 +29,8 @@ struct sip_sent {
     std::string body() const { return data.substr(data.find("\r\n\r\n") + 4); }
 };
 
-// Further header lines, each closed by "\r\n", and a body. That is SDP unless they say otherwise.
+// Additional header lines, each ended by "\r\n", and a body, which is SDP unless the headers say
+// otherwise.
 struct sip_extra {
     std::string headers, body;
 
@@ -49,7 +50,7 @@ inline std::string digest_challenge(const std::string& nonce, const std::string&
     return "WWW-Authenticate: Digest realm=\"r\", nonce=\"" + nonce + "\"" + more + "\r\n";
 }
 
-// Of media at that address; ';' parts the lines.
+// An SDP for media at that address. ';' separates its lines.
 inline std::string sdp_at(const char* addr, std::string lines, unsigned version = 1) {
     for (size_t at; (at = lines.find(';')) != lines.npos;)
         lines.replace(at, 1, "\r\n");
@@ -57,13 +58,13 @@ inline std::string sdp_at(const char* addr, std::string lines, unsigned version 
                       addr, addr, lines);
 }
 
-// G.711 A-law at the peer's address, and further lines.
+// G.711 A-law at the peer's address, and additional lines.
 inline std::string sdp_of_peer(unsigned version = 1, const std::string& more = {},
                                unsigned port = 6000) {
     return sdp_at("10.0.0.9", lib_string("m=audio %u RTP/AVP 8", port), version) + more;
 }
 
-// One dialog as the peer sees it.
+// One dialog as seen by the peer.
 struct sip_peer {
     sip_socket_addr addr{ip_addr::v4(10, 0, 0, 9), 5060};
     std::string call_id = "c1";
@@ -73,7 +74,7 @@ struct sip_peer {
     std::string contact = "<sip:100@10.0.0.9>"; // empty: none
     unsigned cseq = 0;
 
-    // ACK and CANCEL have the number of the last request, all others the next.
+    // ACK and CANCEL use the CSeq number of the last request, all others the next one.
     std::string request(const std::string& method, const sip_extra& extra = {}) {
         cseq += method != "ACK" && method != "CANCEL";
         return lib_string("%s %s SIP/2.0\r\nVia: SIP/2.0/UDP %#a:%u;branch=z9hG4bK%u\r\n", method,
@@ -90,7 +91,7 @@ struct sip_peer {
                extra.rest_of_message();
     }
 
-    // Enters the dialog of that response of the stack, or of that request.
+    // Joins the dialog of this response or request from the stack.
     void join(const sip_sent& message) {
         if (message.data.starts_with("SIP/")) {
             other = message.header("To");

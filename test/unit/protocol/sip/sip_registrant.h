@@ -36,7 +36,7 @@ public:
         user.forget();
     }
 
-    // The server at that address answers the newest request that it has got.
+    // The server at that address answers the newest request that it has received.
     void answer(unsigned code, const std::string& headers = {}, const ip_addr& server = primary,
                 const std::string& method = "REGISTER") {
         const sip_sent request = last_to(server, method);
@@ -80,7 +80,7 @@ public:
         user.forget();
         return news;
     }
-    std::string down_info; // of the last RAS_REGISTRATION_DOWN in these news
+    std::string down_info; // of the last RAS_REGISTRATION_DOWN in this news
 };
 
 } // namespace tarv_os

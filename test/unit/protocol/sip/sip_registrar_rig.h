@@ -1,4 +1,4 @@
-// The SIP module as the registrar of "pbx.example", and phones that register there.
+// The SIP module as the registrar of "pbx.example", with phones that register there.
 #pragma once
 
 #include "common/lib/crypto/digest_auth.h"
@@ -40,7 +40,7 @@ public:
     signaling* sig = nullptr;
     std::string nonce; // of the last challenge
 
-    // ---- The call layer answers the last question
+    // ---- Answers of the call layer to its last request
 
     void confirm_discovery(const char* password = nullptr, std::optional<security_id> denial = {}) {
         gatekeeper.tell(ras_event_discovery_confirm{
@@ -74,7 +74,7 @@ public:
                                            nc, as.counted ? "c" : "", qop}));
     }
 
-    // ---- Both: the peer is registered afterwards, and all has been heard and told
+    // ---- Both sides: registers the peer completely, and forgets all messages and events
 
     void admit(context_t handle, const std::string& headers = {}) {
         request("REGISTER", {headers});

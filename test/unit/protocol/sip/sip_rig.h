@@ -1,5 +1,5 @@
 // The whole SIP module between a fake network and a call layer that the test plays, in running
-// time. For tables, measurements, and what no script can reach.
+// time. For table tests, measurements, and cases that no script can reach.
 //
 //     sip_gateway_rig rig;
 //     rig.request("INVITE", {.body = sdp_of_peer()});
@@ -7,8 +7,8 @@
 //     call.tell(sig_event_rel{.cause = cause_ie::of(cause_user_busy)});
 //     EXPECT_EQ(rig.sent(), "486");
 //
-// What the test makes happen has been handled when the call returns. A sip_rig has no interface
-// yet; sip_gateway_rig, sip_registrant and sip_registrar_rig each bring one of their kind.
+// Each call returns after everything it caused has been handled. A sip_rig has no interface yet;
+// sip_gateway_rig, sip_registrant and sip_registrar_rig each add one of their kind.
 #pragma once
 
 #include "common/protocol/inet/dns_event.h"
@@ -22,7 +22,7 @@
 
 namespace tarv_os {
 
-// The resolver of the module.
+// The module's resolver.
 class name_server : public event_recorder<dns_provider> {
 public:
     using event_recorder::event_recorder;
@@ -38,7 +38,8 @@ public:
         return queries;
     }
 
-    // The newest query, or the newest for that name, gets records or a result without any.
+    // Answers the newest query, or the newest for that name, with records, or with a result that
+    // has none.
     void answer(const dns_data& record) { answer(last<dns_event_query>().name, {record}); }
     void answer(dns_result result) { answer(last<dns_event_query>().name, result); }
     void answer(const text& name, std::initializer_list<dns_data> records) {
@@ -60,7 +61,7 @@ private:
 
 inline module_of<recording_module<name_server>> recording_dns_kind("test_recording_dns");
 
-// A signaling_config has its voip_type and options as numbers. Without a type it is a gateway.
+// A signaling_config holds its voip_type and options as numbers. The default type is a gateway.
 constexpr auto as_registrar = static_cast<uint32_t>(sip_voip_type::registrar);
 constexpr auto as_endpoint = static_cast<uint32_t>(sip_voip_type::reg_endpoint);
 constexpr auto as_reg_gateway = static_cast<uint32_t>(sip_voip_type::reg_gateway);
@@ -73,7 +74,7 @@ constexpr uint64_t option_bits(Options... options) {
 
 class sip_rig {
 public:
-    // The module "SIP0" at 10.0.0.1, with those options of its start line.
+    // The module "SIP0" at 10.0.0.1, with these options in its start line.
     explicit sip_rig(const std::string& options = {}, sip_protocol protocol = sip_protocol::udp) {
         net.tls = protocol == sip_protocol::tls;
         module_ = start_module<module_entity>("sip", "SIP0",
@@ -103,18 +104,18 @@ public:
     fake_network& net = *net_;
     event_recorder<>& log = *log_;
     name_server& dns = *dns_;
-    event_recorder<> admin; // talks with the module
-    event_recorder<> user;  // talks with the interface that was added last
-    app_call listener;      // listens there
+    event_recorder<> admin; // communicates with the module
+    event_recorder<> user;  // user of the interface that was added last
+    app_call listener;      // listens for calls there
     sip_peer peer;
-    std::vector<sip_sent> messages; // all that the module has sent, as far as sent() has told
+    std::vector<sip_sent> messages; // all messages from the module that sent() has returned
 
     voip_provider& provider() const { return provider_in(*module_); }
     void pass(uint32_t ticks) { run_for(ticks); }
 
     // ---- The call layer
 
-    // It has a listener, and has begun its start.
+    // Has a listener, and has started to start up.
     signaling& add_interface(signaling_config config) {
         config.user = config.user ? config.user : &user;
         config.name = "SIG";
@@ -125,7 +126,7 @@ public:
         pass(1);
         return made;
     }
-    signaling& add_started(const signaling_config& config) { // ready for calls, or to register
+    signaling& add_started(const signaling_config& config) { // ready for calls or to register
         signaling& made = add_interface(config);
         pass(ticks_per_second);
         return made;
@@ -133,7 +134,7 @@ public:
     signaling& add_gateway(sip_option option = {}) { // to the peer
         return add_started({.addr = peer.addr.addr, .options = option_bits(option)});
     }
-    // It has registered at the peer for an hour. Returns its Contact.
+    // Registers at the peer for an hour. Returns its Contact.
     std::string add_registered(signaling_config config) {
         config.addr = peer.addr.addr;
         add_started(config);
@@ -160,7 +161,7 @@ public:
         app.channel.partner = app.its_call()->create_channel(1, app.channel, 0, "CHANNEL", 0);
         return app;
     }
-    app_call& accept() { return accept_at(listener); } // the call that has been offered
+    app_call& accept() { return accept_at(listener); }
     app_call& accept_at(app_call& offered_to) {
         app_call& app = new_call();
         offered_to.tell(sig_event_accept{.taker = app.its_call()});
@@ -177,21 +178,21 @@ public:
 
     // ---- The network
 
-    // From the peer: a datagram, or bytes on the newest connection, which it opens if there is
-    // none.
+    // From the peer: a datagram, or bytes on the newest connection, which the peer opens if there
+    // is none.
     void receive(const std::string& message, uint16_t port = 0) {
         port = port ? port : sip_default_port(net.tls ? sip_protocol::tls : sip_protocol::udp);
         if (provider().get_protocol() == voip_protocol::sip)
             return net.datagram(peer.addr, message, {.port = port});
         if (!net.newest || !net.newest->remote_port)
             net.connect(peer.addr, port);
-        if (net.newest) // else nobody has the port
+        if (net.newest) // else no socket has the port
             net.newest->receive(message);
     }
     void request(const std::string& method, const sip_extra& extra = {}) { // in the peer's dialog
         receive(peer.request(method, extra));
     }
-    // The peer answers the newest request of that method, at the port from which it came.
+    // The peer answers the newest request of that method, at the port that sent it.
     void respond(const std::string& method, unsigned code, const sip_extra& extra = {}) {
         const std::string response = peer.response(last(method), code, extra);
         receive(response, from_port_);
@@ -211,7 +212,7 @@ public:
         fail(("no " + kind + " was sent").c_str());
     }
 
-    // ---- Both: a call that is up, of which all has been heard and told
+    // ---- Both sides: sets up a call, and forgets all messages and events
 
     app_call& connect_incoming(const std::string& headers = {}) {
         request("INVITE", {headers, sdp_of_peer()});
@@ -228,7 +229,7 @@ public:
         return settled(app);
     }
 
-    void forget() { // what was recorded so far
+    void forget() { // everything recorded so far
         collect();
         messages.clear();
         told_ = 0;

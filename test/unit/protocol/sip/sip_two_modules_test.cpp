@@ -1,4 +1,4 @@
-// Both halves of the stack agree: one module is the phone of the other.
+// Tests both halves of the stack together: one module is a phone of the other.
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -6,7 +6,8 @@
 namespace tarv_os {
 namespace {
 
-// The rig's module is the registrar. A second one, at the peer's address, registers there as "100".
+// The rig's module is the registrar. A second module registers there as "100" from the peer's
+// address.
 class phone_at_registrar : public sip_registrar_rig {
 public:
     explicit phone_at_registrar(const std::string& options) : sip_registrar_rig(options) {
@@ -24,13 +25,13 @@ public:
         ringer.partner = line->create_call(ringer, 0, 0, "LISTEN", false);
         ringer.tell(sig_event_listen{});
     }
-    ~phone_at_registrar() { // the network outlives its user
+    ~phone_at_registrar() { // the network must outlive its user
         phone_.reset();
         serial_queue_run();
     }
 
-    // Carries datagrams until both are silent, and tells which: ">INVITE <100" from the phone's
-    // view.
+    // Carries datagrams until both sides are silent, and returns them: ">INVITE <100" from the
+    // phone's view.
     std::string exchange() {
         std::string carried;
         for (size_t before = SIZE_MAX; std::exchange(before, carried.size()) != carried.size();) {
@@ -58,7 +59,7 @@ private:
     std::unique_ptr<module_entity> phone_;
 };
 
-TEST(sip_two_modules, a_phone_registers_with_digest_calls_is_called_and_leaves) {
+TEST(sip_two_modules, a_phone_registers_calls_is_called_and_unregisters) {
     constexpr context_t handle = 7;
     const party_number own = party_number::from_text("100"), other = party_number::from_text("200");
     phone_at_registrar rig("/trace");
@@ -97,7 +98,7 @@ TEST(sip_two_modules, a_phone_registers_with_digest_calls_is_called_and_leaves) 
     rig.ringer.tell(sig_event_accept{.cause = cause_ie::of(cause_user_busy)});
     EXPECT_EQ(rig.exchange(), ">486 <ACK");
 
-    for (int n = 0; n < 5; ++n) { // longer than the nonce counts
+    for (int n = 0; n < 5; ++n) { // longer than the nonce is valid
         rig.pass(88 * ticks_per_second);
         EXPECT_EQ(rig.exchange(), ">REGISTER <200");
     }

@@ -17,15 +17,15 @@ namespace {
 const ip_addr addr = ip_addr::v4(192, 0, 2, 1);
 constexpr uint16_t port = 5004;
 
-// The owner of an engine, which notes what it hears.
+// The owner of an engine, which records its callbacks.
 struct phone final : dtls_user, certificate_manager {
     explicit phone(const char* name) : engine(*this, 3, name, 1, true) { engine.initialize(this); }
 
     std::deque<packet> sent;
     std::string heard;
     std::string received;
-    std::string fingerprint; // its own
-    uint32_t timer = 0;      // the ticks for which it was started; 0: it doesn't run
+    std::string fingerprint; // our certificate's
+    uint32_t timer = 0;      // its duration in ticks; 0: not running
     srtp_key local, remote;
     tls_saved_session session;
     std::deque<std::function<void()>> rsa_work;
@@ -109,8 +109,8 @@ protected:
     kernel_answers kernel;
 };
 
-// Until neither has anything to say. The flight of that number gets lost, and the own engine sends
-// it again.
+// Exchanges messages until both sides are silent. The flight with that number is lost, and our
+// engine retransmits it.
 int talk(phone& own, libssl_peer& peer, int lost = -1) {
     int flights = 0;
     for (std::string answer = peer.talk();;) {
@@ -129,8 +129,8 @@ int talk(phone& own, libssl_peer& peer, int lost = -1) {
     }
 }
 
-// Between two engines, until neither has anything to send or to wait for. The deliverer may change
-// what comes over.
+// Connects two engines until neither has anything to send or to wait for. `deliver` may change the
+// datagrams.
 using deliverer = std::function<void(phone& to, const packet& datagram)>;
 void talk(phone& a, phone& b, const deliverer& deliver = &phone::recv) {
     for (;;) {
@@ -161,7 +161,7 @@ std::string fingerprint_of(const std::string& certificate) {
     return {digest.begin(), digest.end()};
 }
 
-// Unprotected records
+// An unencrypted record.
 std::string datagram_record(tls_content type, const std::string& body, uint8_t epoch = 0) {
     return static_cast<char>(type) + bytes("feff00") + static_cast<char>(epoch) +
            bytes("000000000000") + static_cast<char>(body.size() >> 8) +
@@ -176,7 +176,7 @@ std::string message(tls_message type, uint8_t sequence, const packet& body) {
 }
 
 void expect_same_keys(const phone& own, libssl_peer& peer, bool is_server) {
-    std::string keys(60, '\0'); // two keys, two salts; of each first the client's
+    std::string keys(60, '\0'); // two keys and two salts, the client's first
     SSL_export_keying_material(peer.ssl(), reinterpret_cast<uint8_t*>(keys.data()), keys.size(),
                                "EXTRACTOR-dtls_srtp", 19, nullptr, 0, 0);
     const std::string by_client = hex(keys.substr(0, 16) + keys.substr(32, 14));
@@ -187,7 +187,7 @@ void expect_same_keys(const phone& own, libssl_peer& peer, bool is_server) {
 
 } // namespace
 
-TEST_F(dtls_engine, speaks_with_libssl) {
+TEST_F(dtls_engine, works_with_libssl) {
     using enum libssl_peer::role;
     const char* both = "SRTP_AES128_CM_SHA1_32:SRTP_AES128_CM_SHA1_80";
     struct {
@@ -218,7 +218,7 @@ TEST_F(dtls_engine, speaks_with_libssl) {
             libssl_peer peer(c.peer, settings);
             const bool is_server = c.peer == client;
             if (lost == 0 && is_server && !(c.options & no_cookie))
-                continue; // the HelloVerifyRequest, which nobody remembers
+                continue; // the HelloVerifyRequest, for which the server keeps no state
             const bool sees_certificate = !(c.options & no_client_certificate);
             own.engine.connect(is_server ? tls_role::server : tls_role::client, c.options,
                                sees_certificate ? fingerprint_of(test_certificate()) : "");
@@ -269,7 +269,7 @@ TEST_F(dtls_engine, resumes_sessions) {
     }
 }
 
-TEST_F(dtls_engine, server_resumes_only_what_was_offered) {
+TEST_F(dtls_engine, a_client_resumes_only_sessions_that_it_has_offered) {
     phone client("client");
     client.engine.connect(tls_role::client, 0, {});
     const tls_server_hello without_id{.version = tls_version::dtls_1_0,
@@ -280,7 +280,7 @@ TEST_F(dtls_engine, server_resumes_only_what_was_offered) {
     EXPECT_EQ(client.heard, "closed:3 ");
 }
 
-TEST_F(dtls_engine, datagrams_may_be_cut_anywhere_doubled_and_mixed_up) {
+TEST_F(dtls_engine, datagrams_may_be_truncated_duplicated_and_reordered) {
     const packet issuer(std::string(3000, 'i'));
     const deliverer ways[] = {
         [](phone& to, const packet& datagram) {
@@ -318,7 +318,7 @@ TEST_F(dtls_engine, datagrams_may_be_cut_anywhere_doubled_and_mixed_up) {
     }
 }
 
-// Each side is connected or gives up, and when both are connected they have the same keys.
+// Each side must connect or give up, and if both connect they must have the same keys.
 TEST_F(dtls_engine, one_changed_byte_does_no_harm) {
     for (const bool resumed : {true, false}) {
         int changed = 0, passed = 0, connected = 0;
@@ -347,7 +347,7 @@ TEST_F(dtls_engine, one_changed_byte_does_no_harm) {
     }
 }
 
-TEST_F(dtls_engine, records_that_are_not_taken) {
+TEST_F(dtls_engine, rejected_records) {
     struct {
         size_t at; // in the record of a ClientHello
         const char* changed;
@@ -384,25 +384,25 @@ TEST_F(dtls_engine, records_that_are_not_taken) {
     phone server("server");
     server.engine.connect(tls_role::server, no_cookie, {});
     EXPECT_TRUE(server.recv(packet(hello + "what is this?")));
-    EXPECT_FALSE(server.engine.recv(packet(hello), addr, port + 1)); // somebody else
+    EXPECT_FALSE(server.engine.recv(packet(hello), addr, port + 1)); // from another port
 }
 
-TEST_F(dtls_engine, works_only_with_a_certificate) {
+TEST_F(dtls_engine, needs_a_certificate) {
     phone client("client");
     EXPECT_EQ(client.fingerprint, hex(fingerprint_of(test_certificate())));
     client.engine.connect(tls_role::client, 0, {});
     client.certificates = {};
-    client.engine.initialize(&client); // drops the association silently
+    client.engine.initialize(&client); // closes the association silently
     EXPECT_EQ(client.heard, "");
     EXPECT_EQ(client.timer, 0u);
     EXPECT_EQ(client.fingerprint, "");
     EXPECT_TRUE(client.dtls_disabled);
     client.certificates = {{packet(test_certificate())}};
-    client.engine.initialize(&client); // stays off until the owner allows it
+    client.engine.initialize(&client); // stays disabled until the owner enables it
     EXPECT_EQ(client.fingerprint, "");
 }
 
-TEST_F(dtls_engine, gives_up_after_a_while) {
+TEST_F(dtls_engine, gives_up_after_repeated_time_outs) {
     phone client("client"), server("server");
     client.engine.connect(tls_role::client, 0, {}, dtls::start::paused);
     server.engine.connect(tls_role::server, 0, {}, dtls::start::paused);
@@ -423,7 +423,7 @@ TEST_F(dtls_engine, gives_up_after_a_while) {
     EXPECT_TRUE(client.sent[0].equal(client.sent[4]));
 }
 
-TEST_F(dtls_engine, cookies_belong_to_an_address_and_port) {
+TEST_F(dtls_engine, cookies_are_valid_for_one_address_and_port) {
     phone client("client"), server("server");
     server.engine.connect(tls_role::server, 0, {});
     client.engine.connect(tls_role::client, 0, {});
@@ -437,7 +437,7 @@ TEST_F(dtls_engine, cookies_belong_to_an_address_and_port) {
     EXPECT_GT(server.sent[2].length(), 100);
 }
 
-TEST_F(dtls_engine, peer_is_known_by_its_fingerprint) {
+TEST_F(dtls_engine, the_peer_is_verified_by_its_fingerprint) {
     const std::string& certificate = test_certificate();
     const std::string good = fingerprint_of(certificate);
     const auto digest = [&]<class Digest>(Digest) {
@@ -462,10 +462,10 @@ TEST_F(dtls_engine, peer_is_known_by_its_fingerprint) {
     }
 }
 
-TEST_F(dtls_engine, badly_encrypted_secrets_end_alike) {
+TEST_F(dtls_engine, badly_encrypted_secrets_all_fail_alike) {
     const std::function<void(packet&)> ways[] = {
         [](packet& ciphertext) { ciphertext = packet(std::string(128, 'x')); },
-        [](packet& ciphertext) { // another secret, of good form
+        [](packet& ciphertext) { // another well-formed secret
             ciphertext = rsa_encrypt_packet(packet("\xfe\xff" + std::string(46, 's')),
                                             test_rsa_key().public_key());
         },
@@ -488,7 +488,7 @@ TEST_F(dtls_engine, badly_encrypted_secrets_end_alike) {
     EXPECT_EQ(client.heard, "closed:3 ");
 }
 
-TEST_F(dtls_engine, application_data_only_of_a_known_peer) {
+TEST_F(dtls_engine, application_data_is_accepted_only_from_a_verified_peer) {
     phone client("client"), server("server");
     connect(client, server);
     const packet data(datagram_record(tls_content::application_data, "hello"));
@@ -501,7 +501,7 @@ TEST_F(dtls_engine, application_data_only_of_a_known_peer) {
     EXPECT_EQ(client.heard, "saved connected ");
 }
 
-TEST_F(dtls_engine, owner_may_close_while_more_is_to_read) {
+TEST_F(dtls_engine, the_owner_may_close_before_everything_is_read) {
     phone client("client"), server("server");
     client.when_connected = [&] { client.engine.close(); };
     connect(client, server, use_srtp);
@@ -517,7 +517,7 @@ TEST_F(dtls_engine, owner_may_close_while_more_is_to_read) {
 TEST_F(dtls_engine, negotiates_srtp) {
     struct {
         const char* extension;
-        const char* answer;    // of a server to that offer; empty: none
+        const char* answer;    // of a server that gets this offer; empty: none
         bool accepted = false; // by a client that gets it as the answer
     } const cases[] = {
         {"0002 0001 00", "0002000100", true},
@@ -557,7 +557,7 @@ TEST_F(dtls_engine, negotiates_srtp) {
     }
 }
 
-TEST(dtls_buffer, fragments_come_in_any_order) {
+TEST(dtls_buffer, fragments_may_arrive_in_any_order) {
     const std::string whole = "0123456789";
     std::vector<std::pair<int, int>> pieces{{0, 3}, {2, 4}, {5, 3}, {6, 1}, {8, 2}};
     do {

@@ -33,7 +33,7 @@ inline openssl_ptr<EVP_PKEY, EVP_PKEY_free> libssl_test_key() {
         d2i_PrivateKey(EVP_PKEY_RSA, nullptr, &at, static_cast<long>(rsa_key_der.size())));
 }
 
-// A certificate for test_rsa_key(), which has signed it, too.
+// A self-signed certificate for test_rsa_key().
 inline const std::string& test_certificate() {
     static const std::string der = [] {
         const openssl_ptr<X509, X509_free> made(X509_new());
@@ -54,17 +54,17 @@ inline const std::string& test_certificate() {
     return der;
 }
 
-// Both sides have the test certificate. What either sends goes through memory, by way of the test.
+// Both sides use the test certificate. The test passes their data from one to the other in memory.
 class libssl_peer {
 public:
     enum class role : uint8_t { client, server };
 
     struct settings {
-        int version = TLS1_1_VERSION; // or DTLS1_VERSION: the only one that it speaks
+        int version = TLS1_1_VERSION; // or DTLS1_VERSION: the only supported one
         const char* ciphers = "AES256-SHA";
-        bool asks_for_certificate = false; // a server does, and a client checks what it gets
+        bool asks_for_certificate = false; // of a client; a client checks the server's
         const char* srtp_profiles = nullptr;
-        SSL_SESSION* session = nullptr; // which a client wants to resume, and a server knows
+        SSL_SESSION* session = nullptr; // a client resumes it, and a server knows it
     };
 
     libssl_peer(role side, const settings& s)
@@ -96,7 +96,7 @@ public:
         out_ = BIO_new(BIO_s_mem());
         BIO_set_mem_eof_return(in_, -1); // more may come
         SSL_set_bio(ssl_.get(), in_, out_);
-        if (s.version == DTLS1_VERSION) // own servers don't tell that they never renegotiate
+        if (s.version == DTLS1_VERSION) // our servers don't announce that they never renegotiate
             SSL_set_options(ssl_.get(), SSL_OP_NO_QUERY_MTU | SSL_OP_COOKIE_EXCHANGE |
                                             SSL_OP_LEGACY_SERVER_CONNECT);
         SSL_set_mtu(ssl_.get(), 1200);
@@ -106,7 +106,7 @@ public:
                                  : SSL_CTX_add_session(context, copy(s.session).get());
     }
 
-    // Takes what the other side has sent and returns all that goes to it, which may be nothing.
+    // Accepts data from the other side, and returns the data for it, which may be empty.
     std::string talk(std::string_view from_other_side = {}) {
         if (!from_other_side.empty())
             BIO_write(in_, from_other_side.data(), static_cast<int>(from_other_side.size()));
@@ -136,13 +136,13 @@ public:
         return SSL_get_shutdown(ssl_.get()) & SSL_RECEIVED_SHUTDOWN;
     }
     libssl_session session() { return copy(SSL_get_session(ssl_.get())); }
-    SSL* ssl() { return ssl_.get(); } // for what only one test needs
+    SSL* ssl() { return ssl_.get(); } // for special needs of single tests
 
     std::string received; // application data
     std::string error;    // the last one
 
 private:
-    // When a peer ends, its sessions can't be resumed any more.
+    // The copy remains valid: the sessions of a closed peer can't be resumed.
     static libssl_session copy(const SSL_SESSION* session) {
         return libssl_session(SSL_SESSION_dup(session));
     }

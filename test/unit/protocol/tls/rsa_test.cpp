@@ -9,7 +9,7 @@ using namespace tarv_os;
 
 namespace {
 
-// 0 to 35, as long as the digests that TLS signs.
+// The bytes 0 to 35, as many as the digests that TLS signs.
 packet message() {
     std::string all;
     for (char c = 0; c < 36; ++c)
@@ -21,7 +21,7 @@ packet from_hex(const char* digits) {
     return packet(bytes(digits));
 }
 
-// Blocks made with the test key around the message or, in the last one, with 7 bytes of padding.
+// RSA blocks made with the test key around this message. The last one has only 7 bytes of padding.
 constexpr char signed_type_1[] =
     "9491bff162fde5075020bf7c6bd772a789a0a1a8456fba52c8f87f18484b304798448d4357a499d76c299ec02e456b"
     "bea86b44ae4474b4cb7a7ab80e3f31f128791c66abe3f00014ee78876ec05c5b368675fe5d4ea028590c8ef6b81c85"
@@ -50,7 +50,7 @@ TEST(rsa, keys_are_read_from_der) {
     ASSERT_TRUE(key);
     EXPECT_EQ(key.der().str(), rsa_key_der);
     const rsa_public_key half = key.public_key();
-    EXPECT_EQ(half.modulus_length(), 128); // without the zero byte in front
+    EXPECT_EQ(half.modulus_length(), 128); // without the leading zero byte
     EXPECT_EQ(hex(half.der()).substr(0, 24), "30818902818100d56e5b37ad");
     EXPECT_EQ(hex(half.der()).substr(268), "850203010001");
 
@@ -65,7 +65,7 @@ TEST(rsa, keys_are_read_from_der) {
     EXPECT_FALSE(rsa_public_key::decode(longest + 'n'));
 }
 
-TEST(rsa, signatures_are_those_of_the_standard) {
+TEST(rsa, signatures_match_the_standard) {
     const rsa_private_key key = test_rsa_key();
     const packet signature = rsa_sign(message(), key);
     EXPECT_EQ(hex(signature), signed_type_1);
@@ -103,8 +103,8 @@ TEST(rsa, long_messages_take_several_blocks) {
     }
 }
 
-// Random numbers for the others would take time, and so tell which is which.
-TEST(rsa, malformed_blocks_stay_whole_and_draw_nothing) {
+// Drawing random numbers for malformed blocks would take time, and so reveal them.
+TEST(rsa, malformed_blocks_are_returned_whole_without_using_random_numbers) {
     kernel_answers kernel;
     const rsa_private_key key = test_rsa_key();
     const uint32_t before = kernel.random;
@@ -115,8 +115,8 @@ TEST(rsa, malformed_blocks_stay_whole_and_draw_nothing) {
     EXPECT_EQ(kernel.random, before);
 }
 
-// An even modulus, those that are too short, and an exponent that would keep us busy.
-TEST(rsa, no_outside_key_breaks_anything) {
+// An even modulus, moduli that are too short, and an exponent that would take too long.
+TEST(rsa, hostile_keys_do_no_harm) {
     const std::string long_exponent =
         bytes("3035 0210") + std::string(16, 0x7f) + bytes("0221") + std::string(33, 1);
     for (const std::string& der : {bytes("3015 020e 40000000000000000000000000 00 0203010001"),
@@ -170,7 +170,7 @@ TEST(rsa, the_service_answers_with_the_context) {
     const auto opened = user.ask_for<rsa_event_decrypt_result>(
         service, rsa_event_decrypt{secret.ciphertext, key, 10});
     EXPECT_EQ(opened.message.str(), "secret");
-    EXPECT_EQ(kernel.debug.find("secret"), std::string::npos); // in no trace
+    EXPECT_EQ(kernel.debug.find("secret"), std::string::npos); // never traced
     EXPECT_NE(kernel.debug.find("RSA -> REQUESTER RSA_VERIFY_RESULT result=false context=8"),
               std::string::npos);
 

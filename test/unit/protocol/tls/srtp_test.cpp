@@ -27,7 +27,7 @@ packet rtp(uint16_t sequence_number, const char* payload = "some voice") {
     return packet(all + payload);
 }
 
-// A sender and a receiver, whose packets may get lost between them.
+// A sender and a receiver. Packets may get lost between them.
 struct stream {
     std::unique_ptr<srtp_session> sender = session();
     std::unique_ptr<srtp_session> receiver = session();
@@ -45,7 +45,7 @@ struct stream {
 
 } // namespace
 
-TEST(srtp, packets_are_those_of_the_standard) {
+TEST(srtp, packets_match_the_standard) {
     packet voice(bytes("800f1234decafbadcafebabe") + std::string(16, '\xab'));
     packet report(bytes("81c8000bcafebabe") + std::string(16, '\xab'));
     const packet plain_voice = voice, plain_report = report;
@@ -66,7 +66,7 @@ TEST(srtp, packets_are_those_of_the_standard) {
     EXPECT_EQ(hex(second).substr(48, 8), "80000001"); // the index
 }
 
-TEST(srtp, every_suite_has_its_tag_and_refuses_what_was_changed_or_cut) {
+TEST(srtp, every_suite_has_its_tag_and_rejects_changed_or_truncated_packets) {
     const std::map<uint16_t, int> tags{
         {srtp_suite::aes128_32, 4}, {srtp_suite::aes192_80, 10}, {srtp_suite::aes256_32, 4}};
     for (const auto& [suite, tag] : tags) {
@@ -106,7 +106,7 @@ TEST(srtp, sources_and_extensions_stay_readable) {
     }
 }
 
-TEST(srtp, sequence_numbers_start_anew_in_spite_of_losses) {
+TEST(srtp, sequence_numbers_may_wrap_despite_losses) {
     stream s;
     const packet replayed = s.send(0xff00);
     EXPECT_TRUE(s.receive(replayed, 0xff00));
@@ -115,13 +115,13 @@ TEST(srtp, sequence_numbers_start_anew_in_spite_of_losses) {
     for (uint32_t lost = 0x10000; lost < 0x10000 + 300; ++lost)
         s.send(static_cast<uint16_t>(lost));
     EXPECT_TRUE(s.pass(300));
-    EXPECT_TRUE(s.receive(late, 0xffff)); // with the counter of its own round
+    EXPECT_TRUE(s.receive(late, 0xffff)); // with its own rollover counter
     EXPECT_TRUE(s.receive(replayed, 0xff00));
     for (uint32_t next = 301; next < 3 * 0x10000; next += 0x3000)
         EXPECT_TRUE(s.pass(static_cast<uint16_t>(next))) << next;
 }
 
-TEST(srtp, another_source_begins_its_own_count) {
+TEST(srtp, another_source_starts_its_own_packet_count) {
     stream s;
     for (uint32_t n = 0xff00; n < 0x10100; n += 0x80)
         EXPECT_TRUE(s.pass(static_cast<uint16_t>(n)));
@@ -132,7 +132,7 @@ TEST(srtp, another_source_begins_its_own_count) {
     EXPECT_EQ(voice.str(), other);
 }
 
-TEST(srtp, after_a_negotiation_a_source_goes_on_with_its_count_or_begins_anew) {
+TEST(srtp, after_a_renegotiation_a_source_may_continue_or_restart_its_count) {
     for (const bool begins_anew : {false, true}) {
         stream s;
         for (uint32_t n = 0xff00; n < 0x10100; n += 0x80)
@@ -142,13 +142,13 @@ TEST(srtp, after_a_negotiation_a_source_goes_on_with_its_count_or_begins_anew) {
         EXPECT_EQ(s.pass(0x100), !begins_anew);
         for (const uint16_t next : {0x180, 0x200}) {
             s.receiver->expect_new_count();
-            s.receiver->expect_new_count(); // it was silent in between
+            s.receiver->expect_new_count(); // the source was silent in between
             EXPECT_TRUE(s.pass(next)) << begins_anew;
         }
     }
 }
 
-TEST(srtp, without_a_suite_everything_passes) {
+TEST(srtp, without_a_suite_packets_pass_unchanged) {
     packet p = packet("x");
     const auto plain = session(srtp_suite::none);
     EXPECT_TRUE(plain->protect_rtp(p) && plain->unprotect_rtp(p) && plain->protect_rtcp(p) &&

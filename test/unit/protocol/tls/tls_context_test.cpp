@@ -8,7 +8,7 @@ using namespace tarv_os;
 
 namespace {
 
-// A client and a server that pass each other's messages.
+// A client and a server that exchange messages.
 struct handshake {
     explicit handshake(tls_transport over = tls_transport::stream)
         : client(over, tls_role::client), server(over, tls_role::server) {}
@@ -59,7 +59,7 @@ struct handshake {
     tls_context client, server;
 };
 
-// A client's hello in TLS or DTLS: version, suites, and what follows the compression methods.
+// A TLS or DTLS ClientHello: version, suites, and the part after the compression methods.
 packet client_hello(const char* version, const char* suites, const char* behind = "",
                     const char* cookie = "") {
     const std::string list = bytes(suites);
@@ -95,7 +95,7 @@ TEST(tls_context, both_sides_agree_and_renegotiate) {
     }
 }
 
-TEST(tls_context, renegotiations_that_are_not_of_the_same_connection_fail) {
+TEST(tls_context, renegotiations_of_another_connection_fail) {
     handshake h;
     h.run();
     tls_extensions answer;
@@ -150,7 +150,7 @@ TEST(tls_context, client_hellos) {
     }
 }
 
-TEST(tls_context, server_hellos_and_certificates_may_be_cut_anywhere) {
+TEST(tls_context, truncated_server_hellos_and_certificates_are_rejected) {
     handshake h;
     h.server.server_hello.suite = tls_suite::rsa_aes128;
     h.server.server_hello.extensions = {{tls_extension::use_srtp, packet("12345")}};
@@ -178,7 +178,7 @@ TEST(tls_context, server_hellos_and_certificates_may_be_cut_anywhere) {
     EXPECT_TRUE(h.client.peer_certificates.empty());
 }
 
-TEST(tls_context, servers_choose_what_both_sides_know) {
+TEST(tls_context, servers_must_choose_supported_values) {
     const struct {
         uint16_t version, suite;
         bool good;
@@ -198,7 +198,7 @@ TEST(tls_context, servers_choose_what_both_sides_know) {
     }
 }
 
-TEST(tls_context, second_hello_of_dtls_differs_only_in_the_cookie) {
+TEST(tls_context, the_second_hello_of_dtls_differs_only_in_the_cookie) {
     kernel_answers kernel;
     tls_context client(tls_transport::datagram);
     const std::string first = client.write_client_hello().str();
@@ -212,7 +212,7 @@ TEST(tls_context, second_hello_of_dtls_differs_only_in_the_cookie) {
     EXPECT_EQ(client.write_client_hello().str(), second);
 }
 
-TEST(tls_context, badly_encrypted_secrets_show_only_in_the_end) {
+TEST(tls_context, badly_encrypted_secrets_show_only_at_the_end) {
     handshake h;
     const auto secret_of = [&](const packet& ciphertext) {
         EXPECT_TRUE(h.server.read_client_key_exchange(tls_write_value(ciphertext), h.key));
@@ -243,7 +243,7 @@ TEST(tls_context, client_certificates_are_verified) {
     h.hash(packet("all messages so far"));
     const packet verify = h.client.write_certificate_verify(h.key);
     const tls_handshake_hash before = h.server.transcript.hash();
-    EXPECT_FALSE(h.server.read_certificate_verify(verify, before)); // of whom?
+    EXPECT_FALSE(h.server.read_certificate_verify(verify, before)); // the peer's key is unknown
     h.server.peer.key = h.key.public_key();
     EXPECT_TRUE(h.server.read_certificate_verify(verify, before));
     EXPECT_FALSE(h.server.read_certificate_verify(verify.copy_head(100), before));

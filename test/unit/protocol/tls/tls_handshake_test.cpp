@@ -7,7 +7,7 @@ using namespace tarv_os::tls_test;
 
 namespace {
 
-// A client that takes each step by itself, also the wrong ones.
+// A client whose steps are controlled by the test, including wrong ones.
 struct manual_client {
     explicit manual_client(tls_user& server) : server(server) {
         context.peer.key = test_rsa_key().public_key();
@@ -87,12 +87,12 @@ private:
     }
 
     tls_user& server;
-    std::unique_ptr<tls_session> read, write; // null: no protection
+    std::unique_ptr<tls_session> read, write; // null: not encrypted
 };
 
 } // namespace
 
-TEST_F(tls_sockets, speak_with_libssl) {
+TEST_F(tls_sockets, work_with_libssl) {
     using enum libssl_peer::role;
     for (const auto side : {client, server})
         for (const int version : {TLS1_VERSION, TLS1_1_VERSION})
@@ -162,7 +162,7 @@ TEST_F(tls_sockets, renegotiate_with_libssl) {
                 talk(own, peer);
                 EXPECT_FALSE(SSL_renegotiate_pending(peer.ssl()));
                 EXPECT_TRUE(peer.connected()) << peer.error;
-                EXPECT_EQ(own.heard, heard); // only the first handshake is told
+                EXPECT_EQ(own.heard, heard); // only the first handshake is reported
                 own.tell(socket_event_send{packet("from here")});
                 own.receive(peer.write("from there"));
                 talk(own, peer);
@@ -173,12 +173,12 @@ TEST_F(tls_sockets, renegotiate_with_libssl) {
         }
 }
 
-TEST_F(tls_sockets, a_server_keeps_its_key_as_long_as_the_connection) {
+TEST_F(tls_sockets, a_server_keeps_its_key_during_a_connection) {
     libssl_peer peer(libssl_peer::role::server, {});
     tls_user own;
     own.begin(tls_role::client);
     talk(own, peer);
-    forget_sessions(); // else it would show none at all
+    forget_sessions(); // otherwise it would send no certificate
     store().peer_key = rsa_public_key::decode(bytes("3006 020121 020103"));
     own.ask(100);
     SSL_renegotiate(peer.ssl());
@@ -188,9 +188,9 @@ TEST_F(tls_sockets, a_server_keeps_its_key_as_long_as_the_connection) {
     EXPECT_EQ(own.heard, "connected:test+test.example:11 down:2 ");
 }
 
-// Each costs an entry in the log, a decryption, or an answer that he may leave unread.
-TEST_F(tls_sockets, who_has_nothing_but_warnings_and_handshakes_loses_his_connection) {
-    const auto warn = [](manual_client& client) { // that the user has cancelled
+// Each message costs a log entry, a decryption, or an answer that the peer may leave unread.
+TEST_F(tls_sockets, a_peer_that_sends_only_warnings_and_handshakes_is_disconnected) {
+    const auto warn = [](manual_client& client) { // user_canceled
         client.put(tls_content::alert, packet("\1\x5a"));
     };
     const auto greet = [](manual_client& client) { client.greet(); };
@@ -227,7 +227,7 @@ TEST_F(tls_sockets, who_has_nothing_but_warnings_and_handshakes_loses_his_connec
     }
 }
 
-TEST_F(tls_sockets, messages_may_be_cut_into_records) {
+TEST_F(tls_sockets, messages_may_be_split_into_records) {
     using enum libssl_peer::role;
     for (const auto side : {client, server}) {
         libssl_peer peer(side, {});
@@ -250,7 +250,7 @@ TEST_F(tls_sockets, messages_may_be_cut_into_records) {
     }
 }
 
-TEST_F(tls_sockets, clients_may_have_only_triple_des) {
+TEST_F(tls_sockets, clients_may_support_only_triple_des) {
     tls_user own;
     own.begin(tls_role::server);
     manual_client client(own);
@@ -267,7 +267,7 @@ TEST_F(tls_sockets, clients_may_have_only_triple_des) {
     EXPECT_EQ(own.received, "hello");
 }
 
-TEST_F(tls_sockets, clients_prove_who_they_are_in_each_handshake) {
+TEST_F(tls_sockets, clients_must_prove_their_identity_in_each_handshake) {
     const certificate_chain none, stolen{{packet(test_certificate())}};
     for (const certificate_chain& chain : {none, stolen})
         for (const bool first : {true, false}) {
@@ -304,7 +304,7 @@ TEST_F(tls_sockets, a_hello_at_the_wrong_time_changes_nothing) {
     EXPECT_EQ(client.heard, "2 11 14 alert:100 20 ");
 }
 
-TEST_F(tls_sockets, badly_encrypted_secrets_end_alike) {
+TEST_F(tls_sockets, badly_encrypted_secrets_all_fail_alike) {
     const rsa_public_key key = test_rsa_key().public_key();
     for (const packet& ciphertext :
          {packet(std::string(128, 'x')), rsa_encrypt_packet(packet("short"), key),
@@ -320,7 +320,7 @@ TEST_F(tls_sockets, badly_encrypted_secrets_end_alike) {
     }
 }
 
-TEST_F(tls_sockets, a_secret_is_not_looked_for_in_more_blocks_than_it_fills) {
+TEST_F(tls_sockets, a_secret_split_over_two_blocks_is_rejected) {
     tls_user own;
     own.begin(tls_role::server);
     manual_client client(own);
@@ -335,7 +335,7 @@ TEST_F(tls_sockets, a_secret_is_not_looked_for_in_more_blocks_than_it_fills) {
     EXPECT_EQ(client.heard, "2 11 14 alert:20 ");
 }
 
-TEST_F(tls_sockets, clients_prove_who_they_are_only_once) {
+TEST_F(tls_sockets, clients_may_prove_their_identity_only_once) {
     tls_user own(socket_option::tls_mutual);
     own.begin(tls_role::server);
     manual_client client(own);
@@ -347,7 +347,7 @@ TEST_F(tls_sockets, clients_prove_who_they_are_only_once) {
     EXPECT_EQ(client.heard, "2 11 13 14 alert:10 ");
 }
 
-TEST_F(tls_sockets, servers_take_no_certificate_that_they_did_not_ask_for) {
+TEST_F(tls_sockets, servers_reject_an_unrequested_certificate) {
     tls_user own;
     own.begin(tls_role::server);
     manual_client client(own);
@@ -356,7 +356,7 @@ TEST_F(tls_sockets, servers_take_no_certificate_that_they_did_not_ask_for) {
     EXPECT_EQ(client.heard, "2 11 14 alert:10 ");
 }
 
-TEST_F(tls_sockets, an_unreadable_certificate_is_nobodys) {
+TEST_F(tls_sockets, an_unreadable_certificate_proves_nothing) {
     tls_user own(socket_option::tls_mutual | socket_option::tls_connect_untrusted);
     own.begin(tls_role::server);
     manual_client client(own);
@@ -370,11 +370,11 @@ TEST_F(tls_sockets, an_unreadable_certificate_is_nobodys) {
     client.greet();
     client.put(tls_message::certificate, packet("what?"));
     client.exchange_keys();
-    client.verify(); // with the key from before
+    client.verify(); // signed with the earlier key
     EXPECT_EQ(client.heard, "2 11 13 14 alert:50 ");
 }
 
-TEST_F(tls_sockets, servers_show_a_certificate_once) {
+TEST_F(tls_sockets, servers_may_send_their_certificate_only_once) {
     const struct {
         int certificates;
         const char* error;
@@ -395,7 +395,7 @@ TEST_F(tls_sockets, servers_show_a_certificate_once) {
     }
 }
 
-TEST_F(tls_sockets, clients_may_keep_their_certificate) {
+TEST_F(tls_sockets, clients_may_withhold_their_certificate) {
     libssl_peer peer(libssl_peer::role::server, {.asks_for_certificate = true});
     tls_user own(socket_option::tls_no_client_cert);
     own.begin(tls_role::client);
@@ -403,7 +403,7 @@ TEST_F(tls_sockets, clients_may_keep_their_certificate) {
     EXPECT_EQ(peer.error, "peer did not return a certificate");
 }
 
-TEST_F(tls_sockets, alerts_tell_what_is_wrong) {
+TEST_F(tls_sockets, alerts_state_the_error) {
     const std::string no_suites =
         bytes("16030100 2d 01000029 0302") + std::string(32, 'r') + bytes("00 0002 0005 0100");
     const struct {
@@ -444,7 +444,7 @@ TEST_F(tls_sockets, alerts_tell_what_is_wrong) {
     EXPECT_EQ(store().logged, "");
 }
 
-TEST_F(tls_sockets, hear_the_end_when_bytes_are_changed_or_missing) {
+TEST_F(tls_sockets, changed_or_missing_bytes_end_the_connection) {
     using enum libssl_peer::role;
     for (const auto side : {client, server})
         for (const bool cut : {false, true}) {
@@ -462,7 +462,7 @@ TEST_F(tls_sockets, hear_the_end_when_bytes_are_changed_or_missing) {
                         bytes[at - passed] ^= 1;
                     passed += length;
                 });
-                // The version in the first record's header doesn't count.
+                // The version in the first record's header is ignored.
                 const bool harmless = at >= passed || (!cut && (at == 1 || at == 2));
                 EXPECT_EQ(own.heard.find("ed:") != std::string::npos, harmless)
                     << lib_string("%u %u %u: %s", side, cut, at, own.heard);
@@ -475,7 +475,7 @@ TEST_F(tls_sockets, hear_the_end_when_bytes_are_changed_or_missing) {
         }
 }
 
-TEST_F(tls_sockets, take_the_hello_of_ssl_2) {
+TEST_F(tls_sockets, accept_the_hello_of_ssl_2) {
     const std::string suites = bytes("010080 00002f 0000ff");
     const struct {
         std::string suites, id, challenge;
@@ -516,7 +516,7 @@ TEST_F(tls_sockets, take_the_hello_of_ssl_2) {
     }
 }
 
-TEST_F(tls_sockets, certificates_are_judged_by_the_options) {
+TEST_F(tls_sockets, certificates_are_checked_as_the_options_say) {
     constexpr uint32_t unchecked = socket_option::tls_unchecked;
     constexpr uint32_t untrusted = socket_option::tls_connect_untrusted;
     const struct {
@@ -550,8 +550,8 @@ TEST_F(tls_sockets, certificates_are_judged_by_the_options) {
     }
 }
 
-// A session whose peer nobody has checked is of no use where somebody wants to know him.
-TEST_F(tls_sockets, sessions_are_resumed_with_the_same_trust) {
+// A session with an unchecked peer must not be resumed where the peer's identity is required.
+TEST_F(tls_sockets, sessions_are_resumed_only_with_the_same_trust) {
     constexpr uint32_t unchecked = socket_option::tls_unchecked;
     const auto connect = [](tls_role role, uint32_t options, SSL_SESSION* session) {
         const auto other =
@@ -571,8 +571,8 @@ TEST_F(tls_sockets, sessions_are_resumed_with_the_same_trust) {
     }
 }
 
-// Else a server would take one domain for another whose certificate it has seen.
-TEST_F(tls_sockets, sessions_are_resumed_with_the_same_certificate) {
+// Otherwise a server could pose as another domain whose certificate it has presented before.
+TEST_F(tls_sockets, sessions_are_resumed_only_with_the_same_certificate) {
     const auto connect = [](const char* domain, SSL_SESSION* session) {
         libssl_peer peer(libssl_peer::role::server, {.session = session});
         tls_user own(0, domain);

@@ -20,7 +20,7 @@ protected:
     tls_sessions() { modman::start_cmdline("tls_provider SOFT"); }
     ~tls_sessions() override { delete modman::find("SOFT"); }
 
-    // With the keys that come from a pre-master secret of 0 to 47 and simple randoms.
+    // Uses the keys derived from a pre-master secret of 0 to 47 and simple random values.
     std::unique_ptr<tls_session> session(tls_role role, tls_direction direction, uint16_t suite,
                                          uint16_t version) const {
         tls_context context(version == tls_version::dtls_1_0 ? tls_transport::datagram
@@ -107,7 +107,7 @@ TEST_F(tls_sessions, an_engine_for_triple_des_makes_the_same_records) {
     tls_3des_hardware = nullptr;
 }
 
-TEST_F(tls_sessions, records_of_tls_1_1_bring_their_iv) {
+TEST_F(tls_sessions, records_of_tls_1_1_contain_their_iv) {
     kernel.random = 0x33333333;
     kernel.step = 0;
     packet p(bytes("1703020005") + "hello");
@@ -117,7 +117,7 @@ TEST_F(tls_sessions, records_of_tls_1_1_bring_their_iv) {
                             "52fb158b447fb930a0566ae830a8c5c00f9ada0deca9cfaf0382ee26c2b86300");
 }
 
-TEST_F(tls_sessions, changed_and_cut_records_are_refused) {
+TEST_F(tls_sessions, changed_and_truncated_records_are_rejected) {
     const std::map<uint16_t, std::string> headers{
         {tls_version::tls_1_0, "1703010005"},
         {tls_version::tls_1_1, "1703020005"},
@@ -145,9 +145,9 @@ TEST_F(tls_sessions, changed_and_cut_records_are_refused) {
     }
 }
 
-TEST_F(tls_sessions, errors_tell_what_is_wrong) {
-    // Two blocks: "hello", the MAC and 7 bytes of padding. A bit of the first one that changes
-    // turns the same bit in the second one's text.
+TEST_F(tls_sessions, errors_state_the_cause) {
+    // Two blocks: "hello", the MAC and 7 bytes of padding. Changing a bit of the first block flips
+    // the same bit in the decrypted second one.
     packet p = plain_record(tls_content::application_data, "hello");
     client_writing(tls_suite::rsa_aes128, tls_version::tls_1_0)->protect_record(p);
     const std::string good = p.str();
@@ -162,7 +162,7 @@ TEST_F(tls_sessions, errors_tell_what_is_wrong) {
     EXPECT_EQ(error_with_changed(4, 0x01), "TLS DECODE ERROR! (invalid length field)");
 }
 
-TEST_F(tls_sessions, padding_fills_up_the_last_block_and_is_never_empty) {
+TEST_F(tls_sessions, padding_fills_the_last_block_and_is_never_empty) {
     const std::map<std::pair<uint16_t, int>, int> lengths{{{tls_suite::rsa_3des, 20}, 48},
                                                           {{tls_suite::rsa_aes256, 12}, 48},
                                                           {{tls_suite::rsa_aes256, 11}, 32},
@@ -177,7 +177,7 @@ TEST_F(tls_sessions, padding_fills_up_the_last_block_and_is_never_empty) {
     }
 }
 
-TEST_F(tls_sessions, the_last_provider_serves_while_it_lives) {
+TEST_F(tls_sessions, the_last_provider_serves_during_its_lifetime) {
     struct double_of_tls final : tls {
         std::unique_ptr<tls_session> create_session(uint16_t, uint16_t,
                                                     const tls_session_keys&) override {

@@ -1,4 +1,4 @@
-// TLS sockets of the module "tls", their users, and what lies below them, for tests.
+// TLS sockets of the module "tls", their users, and the layer below them, for tests.
 #pragma once
 
 #include "common/os/log_events.h"
@@ -17,9 +17,9 @@ inline const ip_addr peer_addr = ip_addr::v4(10, 0, 0, 9);
 struct tcp_socket final : socket {
     using socket::socket;
 
-    const std::shared_ptr<std::string> sent = std::make_shared<std::string>(); // and not taken yet
+    const std::shared_ptr<std::string> sent = std::make_shared<std::string>(); // and not yet taken
     int asked = 0;        // bytes that the code under test waits for
-    bool has_room = true; // for what it sends
+    bool has_room = true; // for data that it sends
 
     void receive(std::string_view bytes) {
         arrived += bytes;
@@ -94,7 +94,7 @@ struct tcp_stack final : socket_provider, module_entity {
 };
 inline module_of<tcp_stack> tcp_stack_kind("test_tcp_stack");
 
-// Knows one certificate, that of both sides. Errors are logged here, too.
+// Has one certificate, which both sides use. Also receives logged errors.
 struct certificates final : serial, module_entity, certificate_manager {
     explicit certificates(arguments args) : serial("CERTS"), module_entity(args[0]) {}
     serial* get_serial() override { return this; }
@@ -136,7 +136,7 @@ struct certificates_changed {
     static constexpr event_type type{0x2b01};
 };
 
-// Uses one TLS socket and notes what it hears.
+// Uses one TLS socket, and records its events.
 struct tls_user final : serial {
     explicit tls_user(uint32_t options = 0, const char* cert_name = nullptr) : serial("USER") {
         auto& provider = *modman::find_interface<socket_provider>("TLS");
@@ -232,7 +232,7 @@ protected:
     kernel_answers kernel;
 };
 
-// Until neither has anything to say. What comes from the peer may be changed on its way.
+// Exchanges data until both sides are silent. `change` may modify the peer's data on its way.
 inline void talk(
     tls_user& own, libssl_peer& peer,
     const std::function<void(std::string&)>& change = [](auto&) {}) {
@@ -255,7 +255,7 @@ inline std::vector<std::string> records_in(const std::string& flight) {
     return records;
 }
 
-// An unprotected record
+// An unencrypted record.
 inline std::string record(tls_content type, const std::string& body, char minor_version = 1) {
     return std::string{static_cast<char>(type), 3, minor_version,
                        static_cast<char>(body.size() >> 8), static_cast<char>(body.size())} +

@@ -5,7 +5,7 @@
 using namespace tarv_os;
 using namespace tarv_os::tls_test;
 
-TEST_F(tls_sockets, read_no_further_than_the_user) {
+TEST_F(tls_sockets, read_no_more_than_the_user_wants) {
     using event = socket_event_recv;
     libssl_peer peer(libssl_peer::role::client, {});
     tls_user own;
@@ -16,11 +16,11 @@ TEST_F(tls_sockets, read_no_further_than_the_user) {
         int arrives, asked_for;
         uint32_t options;
         size_t received; // in all
-        int asked;       // of TCP, which has nothing
+        int asked;       // from TCP, which has no data
     } steps[] = {
         {60, 0, 0, 0, 0},
         {0, 100, 0, 0, 5},
-        {0, 10, 0, 10, 5}, // in place of the 100
+        {0, 10, 0, 10, 5}, // replaces the 100
         {60, 0, 0, 10, 0},
         {60, 100, 0, 110, 0},
         {0, 100, event::partial, 120, 0},
@@ -39,7 +39,7 @@ TEST_F(tls_sockets, read_no_further_than_the_user) {
     }
 }
 
-TEST_F(tls_sockets, close_in_every_order) {
+TEST_F(tls_sockets, close_in_any_order) {
     enum class phase { created, handshake, connected };
     using step = void (*)(tls_user & own);
     const step user_closes = [](tls_user& own) { own.tell(socket_event_shutdown{}); };
@@ -95,7 +95,7 @@ TEST_F(tls_sockets, close_in_every_order) {
     }
 }
 
-TEST_F(tls_sockets, deliver_what_came_before_the_end) {
+TEST_F(tls_sockets, deliver_data_received_before_the_end) {
     for (const bool says_goodbye : {false, true}) {
         libssl_peer peer(libssl_peer::role::client, {});
         tls_user own;
@@ -146,7 +146,7 @@ TEST_F(tls_sockets, plain_connections_may_be_upgraded) {
     EXPECT_EQ(other.heard, "connected:+:00 down:0 ");
 }
 
-TEST_F(tls_sockets, servers_take_connections_of_a_listener) {
+TEST_F(tls_sockets, servers_accept_connections_of_a_listener) {
     for (const bool assigned : {false, true}) {
         libssl_peer peer(libssl_peer::role::client, {});
         tls_user listener, own;
@@ -187,7 +187,7 @@ TEST_F(tls_sockets, provider_keeps_them_until_they_are_closed) {
     EXPECT_EQ(dump.str(), expected);
 }
 
-TEST_F(tls_sockets, callers_who_never_end_a_handshake_hold_only_so_much) {
+TEST_F(tls_sockets, limit_the_memory_for_incomplete_handshakes) {
     libssl_peer peer(libssl_peer::role::client, {});
     tls_user own;
     own.begin(tls_role::server);
@@ -203,7 +203,7 @@ TEST_F(tls_sockets, callers_who_never_end_a_handshake_hold_only_so_much) {
     EXPECT_EQ(own.heard, "accepted:+:00 ");
 }
 
-TEST_F(tls_sockets, end_by_themselves_when_their_user_is_gone) {
+TEST_F(tls_sockets, close_automatically_when_their_user_has_gone) {
     serial& provider = *modman::find_serial("TLS");
     libssl_peer peer(libssl_peer::role::client, {});
     for (const char* phase : {"listens", "is connected", "has lost its connection"}) {
@@ -266,14 +266,14 @@ TEST(tls_session_cache, keeps_256_sessions_for_an_hour) {
     EXPECT_EQ(found(server, "b"), '-');
 
     cache.add(item('a', server));
-    cache.add(item('a', server)); // known
+    cache.add(item('a', server)); // already known
     for (int i = 0; i < 255; ++i)
         cache.add(item(static_cast<char>(i), {}));
     EXPECT_EQ(found(server, "a"), 'a');
     cache.add(item('z', server));
     EXPECT_EQ(found(server, "a"), '-');
 
-    // The port of the side that connects is another one each time.
+    // The port of the connecting side differs each time.
     cache.clear();
     const tls_endpoints client{tls_role::client, own_addr, 50000, peer_addr, 443};
     cache.add(item('s', server));

@@ -83,7 +83,7 @@ dect_master_rig::dect_master_rig(const std::string& options, stacks how, const s
     if (how == stacks::sip)
         sip_ = start_module<module_entity>("sip", "SIP", "0 IP4");
     if (how != stacks::played) {
-        // Under another name than "H323" it is only this master's, which then uses it for the PBX
+        // A stack not named "H323" belongs to this master alone, which then uses it for the PBX
         // too.
         box_ = std::make_unique<h323_box>(net, "MASTER_H323", master_address);
         words_ = "MASTER_H323 " + words + " LDAPDIR0 LDAPDIR0";

@@ -1,5 +1,5 @@
 // A DECT master in its user database, with the directory of a PBX, in running time. The test plays
-// the radios and the PBX, each on a stack of its own.
+// the radios and the PBX, each on its own stack.
 //
 //     dect_master_rig rig("/mode ACTIVE");
 //     rig.add_handset("anna", "10", "000010000011");
@@ -7,7 +7,7 @@
 //     kitchen.say(handset_location{.step = location_step::registration, .ipei = "000010000011"});
 //     EXPECT_EQ(rig.command("xml-calls"), "...");
 //
-// What the test makes happen has been handled when the call returns.
+// Each call returns after everything it caused has been handled.
 #pragma once
 
 #include "common/dect/dect_registration.h"
@@ -28,8 +28,8 @@ class dect_stack : public fake_stack {
 public:
     using fake_stack::fake_stack;
 
-    // Also one that is still to come. The master has two under one name: "DECT+" is the second,
-    // that for broadcast calls.
+    // Also one that the master hasn't created yet. It has two under one name: "DECT+" is the
+    // second, for broadcast calls.
     event_recorder<>& gatekeeper_of(const std::string& id);
     fake_signaling& signaling_of(std::string_view name); // the newest; ends the run without one
     size_t count(std::string_view name) const;           // of the signalings of that name
@@ -48,7 +48,8 @@ private:
     std::map<std::string, event_recorder<>> gatekeepers_;
 };
 
-// Who has registered at a gatekeeper of the master: a radio, a standby, or a stranger.
+// An endpoint registered at a gatekeeper of the master: a radio, a standby master, or any other
+// device.
 struct dect_test_radio {
     dect_stack* stack = nullptr;
     std::string gatekeeper;
@@ -68,8 +69,8 @@ public:
     // With `sip` the master also has the SIP module "SIP", for "/prot SIP".
     enum class stacks : uint8_t { played, h323, sip };
 
-    // The options of the master. `words` stand before them, behind the radios' stack: member, test
-    // calls, IP, air-synchronisation. `remembered` are variables of the module "MASTER".
+    // `words` precede the options in the start line, after the radios' stack: member, test calls,
+    // IP, air synchronisation. `remembered` are variables of the module "MASTER".
     explicit dect_master_rig(const std::string& options = "/mode ACTIVE",
                              stacks how = stacks::played,
                              const std::string& words = "0 TEST IP4 AIRSYNC",
@@ -82,12 +83,12 @@ public:
     void start(const std::string& options);
     dectmaster_if& master() const;
     dectusers_if& users() const;
-    // An answer of the master, or of another object of the module; what that writes to the store
-    // comes in `stored`.
+    // The answer of the master, or of another object of the module. `stored` gets what it writes to
+    // the configuration store.
     std::string command(const std::string& words, const std::string& object = "MASTER");
     std::vector<std::string> stored;
 
-    // ---- Its peers
+    // ---- Peers
 
     dect_test_radio add_radio(const std::string& name, const std::string& fields = {},
                               const ip_addr& from = ip_addr::v4(192, 0, 2, 20));
@@ -103,7 +104,7 @@ public:
 
     void put_entry(const std::string& cn, const std::vector<ldap_attribute>& attributes);
     void delete_entry(const std::string& cn);
-    // A user with a handset that is subscribed.
+    // Adds a user with a subscribed handset.
     void add_handset(const std::string& user, const std::string& number, const std::string& ipei);
 
     stack_kernel kernel;

@@ -1,13 +1,14 @@
-// A DECT radio in a box of its own, in running time. The test plays its masters and the air side,
+// A DECT radio in its own device, in running time. The test plays its masters and the air side,
 // with the handsets' calls.
 //
 //     dect_radio_rig rig;
 //     rig.master().come_up();
 //     rig.add_handset({.ipei = "000010000011", .e164 = "11"});
-//     fake_call_ptr handset = rig.air().offer({.reference =
-//     rig.handset("000010000011").reference}); EXPECT_EQ(rig.master().heard(), "...");
+//     fake_call_ptr handset =
+//         rig.air().offer({.reference = rig.handset("000010000011").reference});
+//     EXPECT_EQ(rig.master().heard(), "...");
 //
-// What the test makes happen has been handled when the call returns.
+// Each call returns after everything it caused has been handled.
 #pragma once
 
 #include "common/dect/dect_registration.h"
@@ -32,8 +33,8 @@ class dect_radio_rig {
 public:
     static constexpr const char* one_master = "/master 192.0.2.1";
 
-    // With a system argument other than 0 the radio is one of several. Without an air side its
-    // start line names none.
+    // With a system argument other than 0 the radio is one of several. If `air` is empty, the start
+    // line names no air side.
     explicit dect_radio_rig(const std::string& options = one_master,
                             const std::string& argument = "1", const std::string& air = "AIR");
     ~dect_radio_rig();
@@ -41,7 +42,7 @@ public:
     bool update(const std::string& options); // another command line; false: a restart is needed
     std::string command(const std::string& words, const std::string& object = "RADIO");
     std::string logged();            // the lines since the last call
-    std::vector<std::string> stored; // what the answer to a form has written to the store
+    std::vector<std::string> stored; // written to the store by the answer to a form
 
     // The newest one of that name: "DECTRADIO-SIG-MASTER", "DECTRADIO-DISCOVER" ...
     dect_test_master master(std::string_view name = "DECTRADIO-SIG-MASTER") const;
@@ -51,11 +52,11 @@ public:
     dect_stack& stack() const { return *stack_; }
     command_service& commands() const { return *commands_; }
 
-    // The newest master tells of a handset; it is subscribed unless that says otherwise.
+    // The newest master announces a handset, which is subscribed unless `handset` says otherwise.
     void add_handset(handset_entry handset);
     dectlocalendpoint& handset(std::string_view ipei) const; // ends the run without it
 
-    // As calls and legs see the radio.
+    // The radio as calls and legs see it.
     radio_context& radio() const { return radio_->context(); }
     dectlocalusers& users() const { return *users_; }
 

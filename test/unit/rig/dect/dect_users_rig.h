@@ -1,5 +1,5 @@
-// The user database of a DECT system, in a box with the real PBX and directory, and a master of
-// which the test plays all that the database sees.
+// The user database of a DECT system, in a device with the real PBX and directory. The test plays
+// the part of the master that the database sees.
 #pragma once
 
 #include "common/dect/dectusers_if.h"
@@ -14,7 +14,7 @@ namespace tarv_os {
 
 using handset_entries = std::map<std::string, handset_entry>; // by IPEI
 
-// A line for each, so that a test can say what is different.
+// One line per handset, so that a test can show differences.
 inline std::string described(const handset_entries& handsets) {
     std::string all;
     for (const auto& [ipei, handset] : handsets)
@@ -23,7 +23,6 @@ inline std::string described(const handset_entries& handsets) {
     return all;
 }
 
-// A radio's copy of the handsets.
 class radio_copy {
 public:
     handset_entries handsets;
@@ -105,7 +104,7 @@ private:
 
 class dect_users_rig : public pbx_rig {
 public:
-    // With `start`, the master runs at once.
+    // With `start`, the master starts immediately.
     explicit dect_users_rig(const std::string& operation = "0", bool start = true) {
         vars.create_text("LDAPREP0", "STATUS", -1, "Disabled");
         module_ =
@@ -146,7 +145,7 @@ public:
     }
     ldap_entry entry(const std::string& cn) { return reader_.entry(cn); }
 
-    // With a place for a handset, or with the handset.
+    // Adds a user. `gw` has the attributes of a handset, or of a place for one.
     void put_dect_user(const std::string& name, const std::string& number, const std::string& gw) {
         put_user(name, number, {"<user/>", "<gw name=\"DECT\" " + gw + "/>"});
     }

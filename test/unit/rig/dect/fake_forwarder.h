@@ -1,4 +1,4 @@
-// The media forwarder, which is a driver of the module manager outside of the program.
+// The media forwarder, which the module manager provides as a driver outside of this program.
 #pragma once
 
 #include "common/os/module.h"
@@ -8,14 +8,14 @@
 
 namespace tarv_os {
 
-// Its channels keep what they are sent and end when they are disconnected. Media pass between a
-// master and the slave that became active last.
+// Its channels record what they are sent, and end when they are disconnected. A master exchanges
+// media with the slave that became active last.
 class fake_forwarder final : public serial, public resource_driver {
 public:
     struct channel final : event_recorder<> {
         using event_recorder::event_recorder;
 
-        serial_ref peer; // with whom it exchanges media; a slave before it is active: its master
+        serial_ref peer; // exchanges media with this one; before a slave is active: its master
         bool active = false;
 
     private:
@@ -31,7 +31,7 @@ public:
             else if (active && other && other->peer.get() == this)
                 other->send_bound(std::move(e));
             else if (const auto* offer = e.as<channel_event_media_initialized>();
-                     offer && offer->object) // who offers his media waits for the answer
+                     offer && offer->object) // the offerer waits for an answer
                 send(*offer->object, channel_event_media_reject{});
         }
         void activate(channel& master) {
@@ -46,7 +46,7 @@ public:
 
     std::vector<std::unique_ptr<channel>> open;
     size_t capacity = 100;
-    // The name of the slave whose media a master exchanges; empty without one.
+    // The name of the slave with which a master exchanges media; empty if there is none.
     std::string active() const {
         for (const auto& each : open)
             if (each->active && std::string_view(each->name()).starts_with("FWD-SLAVE"))

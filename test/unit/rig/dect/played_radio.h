@@ -1,4 +1,5 @@
-// What the parts of a DECT radio see of it, played by the test: for tests of a single leg or call.
+// The services that parts of a DECT radio need from it, played by the test: for tests of a single
+// leg or call.
 #pragma once
 
 #include "common/dect/radio/radio.h"
@@ -17,7 +18,7 @@ public:
         serial_queue_run();
     }
 
-    event_recorder<> listening{"LISTENER"}; // hears the calls that the master offers
+    event_recorder<> listening{"LISTENER"}; // receives the calls offered by the master
     fake_signaling master;
     master_settings told;
     int uses = 0;
@@ -37,7 +38,7 @@ private:
     call* const listener_;
 };
 
-// Whoever ends by SERIAL_CLOSE to the radio is deleted.
+// Deletes objects that end by sending SERIAL_CLOSE to the radio.
 class played_radio : radio_system, radio_masters, stream_budget {
 public:
     virtual ~played_radio() = default;

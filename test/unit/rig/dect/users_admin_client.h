@@ -1,4 +1,5 @@
-// An administrator at the pages of the DECT users, whose device stores the options of the module.
+// An administrator on the web pages of the DECT users, whose device stores the options of the
+// module.
 #pragma once
 
 #include "test/unit/rig/session_client.h"
@@ -7,7 +8,7 @@ namespace tarv_os {
 
 class users_admin_client : public session_client {
 public:
-    // Without a user he is the administrator of the device.
+    // Without a user name it logs in as the administrator of the device.
     explicit users_admin_client(serial& module, const char* user = nullptr,
                                 const char* password = nullptr)
         : session_client(module,
@@ -15,7 +16,7 @@ public:
 
     std::vector<std::string> lines; // for the configuration store
 
-    // Both before the module comes to the first. The answers follow each other.
+    // Sends both before the module handles the first. Returns both answers.
     std::string commands(std::string_view first, std::string_view second) {
         forget();
         send(partner, module_event_cmd{.data = packet(first), .context = session()});

@@ -14,7 +14,7 @@ class memory_files::handle final : public serial {
 public:
     handle(memory_files& drive, const char* name) : serial(name), drive_(drive) {}
 
-    std::optional<std::string> file; // that is open
+    std::optional<std::string> file; // the open file
 
 private:
     void serial_event(serial*, event& e) override {

@@ -31,8 +31,8 @@ void memory_host::drop(const serial* socket) {
     sockets_.erase(socket);
 }
 
-// The real TCP asserts that a connection has ended before its socket is given back. A module that
-// is deleted at the end of a test can't wait for that.
+// The real TCP asserts that a connection has ended before its socket is returned. A module that is
+// deleted at the end of a test can't wait for that.
 static bool has_running_user(const memory_socket& socket, const serial* sender) {
     return socket.module ? modman::find(socket.module.c_str()) != nullptr : serial_is_alive(sender);
 }
@@ -62,7 +62,7 @@ void memory_host::serial_event(serial* sender, event& e) {
 
 memory_network::memory_network() = default;
 memory_network::~memory_network() {
-    serial_queue_run(); // its last users are still closing their sockets
+    serial_queue_run(); // the last users are still closing their sockets
 }
 
 memory_host& memory_network::add_host(const char* instance_name, const ip_addr& addr) {
@@ -103,7 +103,7 @@ void memory_network::deliver(const memory_datagram& datagram) {
     }
 }
 
-// The sockets lose their connections in the same order wherever they stand in memory.
+// The order in which sockets lose their connections doesn't depend on their addresses in memory.
 void memory_network::unplug(const ip_addr& host) {
     unplugged_.push_back(host);
     for (const auto& each : hosts_) {
@@ -128,7 +128,7 @@ bool memory_network::joins(const ip_addr& one, const ip_addr& other) const {
            });
 }
 
-// RTP takes even ports, and RTCP the one above.
+// RTP takes even ports, and RTCP the next higher one.
 uint16_t memory_network::free_port(socket_type type, const ip_addr& host) {
     const bool rtp = type == socket_type::rtp;
     const uint16_t low = rtp ? 16384 : 32768, high = rtp ? 65534 : 65535;

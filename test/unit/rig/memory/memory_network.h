@@ -1,13 +1,13 @@
-// A network in memory that joins the sockets of several hosts, for tests and measurements in which
-// modules talk with each other.
+// A network in memory that connects the sockets of several hosts, for tests and measurements in
+// which modules communicate.
 //
 //     memory_network net;
 //     net.add_host("NET_A", ip_addr::v4(192, 0, 2, 1)); // the socket provider for start lines
 //     net.add_host("NET_B", ip_addr::v4(192, 0, 2, 2));
 //     net.fate = [](const memory_datagram& d) { return d.to.port == 5004 ? lost : arrives; };
 //
-// The sockets behave as those of the IP stack do. What is sent is on its way at once, and arrives
-// when the queue runs; no timer is used and nothing is asked of the kernel.
+// The sockets behave like those of the IP stack. Data is on its way immediately and arrives when
+// the event queue runs. No timers or kernel services are used.
 #pragma once
 
 #include "common/os/module.h"
@@ -29,7 +29,7 @@ struct memory_endpoint {
     friend auto operator<=>(const memory_endpoint&, const memory_endpoint&) = default;
 };
 
-// A datagram, or what one SOCKET_SEND has put on a connection.
+// A datagram, or the data that one SOCKET_SEND has put on a connection.
 struct memory_datagram {
     memory_endpoint from, to;
     packet data;
@@ -47,8 +47,8 @@ public:
     void drop(const serial* socket); // in any state, as when a process ends
     size_t socket_count() const { return sockets_.size(); }
 
-    bool tls = false;      // as it says of itself; nothing is encrypted
-    text certificate_name; // what the peers of its connections learn
+    bool tls = false;      // as the provider reports; nothing is encrypted
+    text certificate_name; // shown to the peers of its connections
     bool certificate_trusted = true;
     ip_addr mask; // of its local and private network; a /24 or /120
 
@@ -74,19 +74,19 @@ public:
 
     memory_host& add_host(const char* instance_name, const ip_addr& addr);
 
-    // Decides on each datagram, and may change it. Without it all arrive.
+    // Decides on each datagram, and may change it. By default all arrive.
     std::function<datagram_fate(memory_datagram&)> fate;
-    // Sees what is sent on connections.
+    // Sees all data sent on connections.
     std::function<void(const memory_datagram&)> watch_streams;
-    // Whoever sends on a connection hears no more that it has left.
+    // Senders on a connection are no longer notified that their data has left.
     bool is_jammed = false;
-    // No receiver that takes partial data gets more bytes at once.
+    // The most bytes that a receiver of partial data gets at once.
     int largest_piece = INT32_MAX;
 
-    // A datagram from anybody, past `fate`.
+    // Delivers a datagram from any sender, bypassing `fate`.
     void deliver(const memory_datagram& datagram);
 
-    // While a host is unplugged nothing comes from it or reaches it. Its connections are lost.
+    // An unplugged host sends and receives nothing, and loses its connections.
     void unplug(const ip_addr& host);
     void plug_in(const ip_addr& host);
 
@@ -103,15 +103,15 @@ private:
     uint16_t free_port(socket_type type, const ip_addr& host);
     memory_socket* listener_at(const memory_endpoint& at) const;
 
-    std::multimap<port_key, memory_socket*> bound_; // sockets enter and leave by themselves
+    std::multimap<port_key, memory_socket*> bound_; // sockets add and remove themselves
     std::vector<memory_datagram> overtaken_;
     std::vector<ip_addr> unplugged_;
     std::map<std::pair<ip_addr, socket_type>, uint16_t> last_port_;
     std::vector<std::unique_ptr<memory_host>> hosts_;
 };
 
-// The test's own end of a connection, or its own datagram port. What it does has been handled by
-// all when the call returns.
+// The test's own end of a connection, or its own datagram port. Each call returns after everything
+// it caused has been handled.
 class memory_peer final : public serial {
 public:
     explicit memory_peer(memory_host& host) : serial("PEER"), host_(host) {}
@@ -122,10 +122,10 @@ public:
     std::vector<memory_datagram> take_datagrams(); // since the last call
 
     bool connect(const memory_endpoint& to); // false when it is refused
-    void listen(uint16_t port);              // takes a connection whenever it has none
+    void listen(uint16_t port);              // accepts a connection whenever it has none
     void write(std::string_view bytes);
-    std::string read(); // what has come since the last call
-    void close();       // its own direction
+    std::string read(); // everything received since the last call
+    void close();       // its own direction only
     void reset();
     bool connected() const { return connected_; } // until the other side closes or resets
 

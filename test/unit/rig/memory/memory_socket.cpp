@@ -4,7 +4,7 @@ namespace tarv_os {
 
 memory_socket::~memory_socket() {
     refuse_callers();
-    if (!closed_here_) // else the other end may still read what it got
+    if (!closed_here_) // else the other end may still read received data
         break_connection();
     leave_port();
 }
@@ -79,7 +79,7 @@ bool memory_socket::takes(const memory_datagram& datagram) const {
 }
 
 void memory_socket::receive(const memory_datagram& datagram) {
-    // Bytes of its own, as from a wire: the receiver may write in place.
+    // A separate copy, as from a wire: the receiver may modify it in place.
     datagrams_.push_back({datagram.from, datagram.to, packet(datagram.data.str())});
     deliver_datagrams();
 }
@@ -152,7 +152,7 @@ void memory_socket::refuse_callers() {
             caller->end();
 }
 
-// The caller that it has offered can still be accepted.
+// A caller that was already offered can still be accepted.
 void memory_socket::on_listen_cancel(socket_event_listen_cancel&) {
     decltype(callers_) offered;
     if (!callers_.empty()) {
@@ -207,7 +207,7 @@ void memory_socket::deliver_bytes() {
                                                               : socket_event_recv_result::ok});
 }
 
-// A connection is gone when both ends have closed.
+// A connection ends when both ends have closed it.
 void memory_socket::on_shutdown(socket_event_shutdown& e) {
     refuse_callers();
     if (e.abort || !other_end_) {

@@ -1,4 +1,4 @@
-// A socket of the network in memory. Only that network needs to see it.
+// A socket of the network in memory, for internal use by that network.
 #pragma once
 
 #include "test/unit/rig/memory/memory_network.h"
@@ -19,7 +19,7 @@ public:
     void receive(const memory_datagram& datagram);
     void lose_connection_with(const ip_addr& host);
 
-    text module; // that uses it; none for an object of the test
+    text module; // its user; none for an object of the test
 
 private:
     void serial_event(serial* sender, event& e) override;
@@ -54,7 +54,7 @@ private:
     std::optional<decltype(memory_network::bound_)::iterator> port_;
     bool down_ = false;
 
-    std::deque<memory_datagram> datagrams_; // that wait for a credit
+    std::deque<memory_datagram> datagrams_; // waiting for a credit
     int credits_ = 0;
 
     bool listening_ = false;

@@ -8,7 +8,7 @@
 
 namespace tarv_os {
 
-// It is the_vars for as long as it lives, and tells watchers of each change.
+// Replaces the_vars during its lifetime, and notifies subscribers of each change.
 class memory_vars final : public vars_api, private serial {
 public:
     memory_vars() : serial("VARS"), before_(std::exchange(the_vars, this)) {}

@@ -1,4 +1,5 @@
-// H.323 channels on calls that only carry their media, with RTP channels that only remember.
+// H.323 channels on calls that only carry their media, with RTP channels that only record their
+// settings.
 //
 //     leg& a = rig.add(), &b = rig.add();   // at 192.0.2.1 and 192.0.2.2
 //     rig.connect(a, b);                    // a calls, b answers, both with their own media
@@ -14,7 +15,7 @@
 
 namespace tarv_os {
 
-// Gets its ports a moment after it was made.
+// Gets its ports a moment after its creation.
 struct remembering_rtp final : serial, media_channel {
     static inline std::vector<std::unique_ptr<remembering_rtp>> all;
     static media_channel* make(media_user&, const rtp_channel_config& config,
@@ -22,7 +23,7 @@ struct remembering_rtp final : serial, media_channel {
         return all.emplace_back(new remembering_rtp(config)).get();
     }
 
-    struct in_use { // in place of the real ones, as long as this lives
+    struct in_use { // replaces the real RTP channels during its lifetime
         ~in_use() {
             all.clear();
             rtp_channels = real;
@@ -83,7 +84,7 @@ inline packet descriptor_of(channels_type type, std::vector<uint16_t> coders,
     return made.encode();
 }
 
-// One end of a call: what the call user, the call and the call logic are to a channel.
+// One end of a call. Plays the call user, the call and the call layer for a channel.
 class leg final : public serial, public channel_call {
 public:
     enum kind : uint8_t { setup, alerting, connect, facility, channels_facility };
@@ -92,7 +93,7 @@ public:
         kind what;
         h323_media_message media;
     };
-    struct order_event { // of the call logic
+    struct order_event { // from the call layer
         static constexpr event_type type{0x21f1, "ORDER"};
         kind what;
         call_media media;
@@ -107,7 +108,7 @@ public:
         channel->bind(*this, 0);
     }
 
-    // ---- What the test does and sees
+    // ---- Test interface
 
     void tell(event e) { send(*channel, std::move(e)); }
     void order(kind what, call_media media) { send(*this, order_event{what, std::move(media)}); }
@@ -129,10 +130,10 @@ public:
 
     h323_media_settings settings{.tunneling = true, .fast_start = true};
     leg* peer = nullptr;
-    // The call logic. It hears the peer's messages as orders that it may pass on.
+    // The call layer. It receives the peer's messages as orders that it may pass on.
     std::function<void(event&)> logic;
     event_recorder<> heard;
-    std::vector<h245_message> tunneled; // that it has sent
+    std::vector<h245_message> tunneled; // sent by this end
     std::string alarms;
     bool ended = false;
 
@@ -258,7 +259,7 @@ public:
     };
 };
 
-// When it ends, so do all channels, and nothing of them may be left.
+// At its end all channels close, and no objects of them may be left.
 class channel_rig {
 public:
     ~channel_rig() {
@@ -301,7 +302,7 @@ public:
         a.peer = &b;
         b.peer = &a;
     }
-    // It rings without media, then answers.
+    // The phone rings without media, then answers.
     static void answers_with(leg& phone, packet media) {
         phone.logic = [&phone, media](event& e) {
             if (const auto* offer = e.as<leg::heard_event>(); offer && offer->what == leg::setup) {
@@ -322,7 +323,7 @@ public:
     memory_network& net() { return net_; }
 
 private:
-    // No two random numbers or references are the same.
+    // Every random number and reference is different.
     struct counting_kernel final : no_script {
         uint32_t calls = 0;
         std::string debug;

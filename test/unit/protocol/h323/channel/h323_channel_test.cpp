@@ -1,4 +1,4 @@
-// Two channels back to back, and one against messages as other peers send them.
+// Two channels back to back, and one channel against messages in the style of other vendors.
 #include "test/unit/hex.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 
@@ -36,7 +36,7 @@ const struct way {
             {slow_and_tunneled, "H323/H245T"},
             {slow_and_tcp, "H323/H245"}};
 
-TEST(h323_channel, finds_the_media_in_every_way_and_carries_digits) {
+TEST(h323_channel, connects_media_in_every_mode_and_sends_digits) {
     for (const way& how : ways) {
         SCOPED_TRACE(how.protocol);
         channel_rig rig;
@@ -55,7 +55,7 @@ TEST(h323_channel, finds_the_media_in_every_way_and_carries_digits) {
     }
 }
 
-TEST(h323_channel, finds_the_media_with_what_only_one_side_has) {
+TEST(h323_channel, connects_media_with_the_modes_common_to_both_sides) {
     const struct {
         h323_media_settings caller, called;
         const char* protocol;
@@ -74,7 +74,7 @@ TEST(h323_channel, finds_the_media_with_what_only_one_side_has) {
     }
 }
 
-TEST(h323_channel, protects_the_media_as_both_sides_allow) {
+TEST(h323_channel, encrypts_media_as_both_sides_allow) {
     using namespace srtp_keying;
     const des_block h235{1, 2, 3};
     const struct {
@@ -101,7 +101,7 @@ TEST(h323_channel, protects_the_media_as_both_sides_allow) {
         a.settings = b.settings = row.settings;
         rig.connect(a, b);
         for (const bool resumed : {false, true}) {
-            if (resumed) { // a call that was encrypted stays so
+            if (resumed) { // an encrypted call stays encrypted
                 a.tell(channel_event_pause{});
                 serial_queue_run();
                 a.tell(channel_event_unpause_done{.channels = rig.own_media()});
@@ -120,7 +120,7 @@ TEST(h323_channel, protects_the_media_as_both_sides_allow) {
     }
 }
 
-// The PBX has no settings of its own for a call that it passes on.
+// The PBX has no media settings of its own for a call that it passes on.
 TEST(h323_channel, the_keys_of_a_sip_phone_reach_the_h323_phone) {
     channel_rig rig;
     leg &pbx = rig.add({}), &phone = rig.add({.coder = coder::g711a,
@@ -141,7 +141,7 @@ TEST(h323_channel, the_keys_of_a_sip_phone_reach_the_h323_phone) {
     EXPECT_EQ(phone.rtp()->remote.peer_key.material[0], 2);
 }
 
-TEST(h323_channel, of_sound_offered_twice_it_passes_on_what_every_phone_can_take) {
+TEST(h323_channel, of_audio_offered_with_and_without_srtp_it_passes_on_the_plain_one) {
     channel_rig rig;
     leg &pbx = rig.add({}), &phone = rig.add();
     channels offer{.type = channels_type::remote};
@@ -159,7 +159,7 @@ TEST(h323_channel, of_sound_offered_twice_it_passes_on_what_every_phone_can_take
     EXPECT_FALSE(phone.rtp()->remote.peer_key.suite);
 }
 
-TEST(h323_channel, raises_an_alarm_without_common_ground) {
+TEST(h323_channel, raises_an_alarm_if_the_settings_are_incompatible) {
     const uint16_t alaw[] = {coder::g711a}, g729[] = {coder::g729};
     for (const h323_media_settings& settings : {with_efc, slow_and_tunneled}) {
         channel_rig rig;
@@ -176,7 +176,7 @@ TEST(h323_channel, raises_an_alarm_without_common_ground) {
     EXPECT_EQ(b.alarms, "SRTP Key Mismatch");
 }
 
-TEST(h323_channel, the_callers_preference_counts_in_fast_start_and_the_masters_in_h245) {
+TEST(h323_channel, fast_start_follows_the_caller_and_h245_the_master) {
     for (const auto& [settings, type] :
          {std::pair{with_efc, media_type::g729}, std::pair{slow_and_tunneled, media_type::g711u}}) {
         channel_rig rig;
@@ -190,7 +190,7 @@ TEST(h323_channel, the_callers_preference_counts_in_fast_start_and_the_masters_i
     }
 }
 
-TEST(h323_channel, keeps_its_packet_time_where_the_elements_name_none) {
+TEST(h323_channel, keeps_its_packet_time_if_the_elements_name_none) {
     const uint16_t g726[] = {coder::g726_32};
     channel_rig rig;
     leg& a = rig.add({.coder = coder::g726_32, .frame = 30});
@@ -200,7 +200,7 @@ TEST(h323_channel, keeps_its_packet_time_where_the_elements_name_none) {
     EXPECT_EQ(b.heard.last<channel_event_init>().config.frame, 30);
 }
 
-TEST(h323_channel, goes_from_audio_to_fax_and_back) {
+TEST(h323_channel, switches_from_audio_to_fax_and_back) {
     for (const way& how : ways) {
         SCOPED_TRACE(how.protocol);
         channel_rig rig;
@@ -220,7 +220,7 @@ TEST(h323_channel, goes_from_audio_to_fax_and_back) {
     }
 }
 
-TEST(h323_channel, an_answer_chooses_video_and_collaboration_beside_the_audio) {
+TEST(h323_channel, an_answer_selects_video_and_collaboration_beside_the_audio) {
     channel_rig rig;
     leg &a = rig.add(), &b = rig.add();
     const auto media_at = [](uint16_t port, std::vector<uint16_t> coders) {
@@ -257,7 +257,7 @@ TEST(h323_channel, reports_the_loss_and_the_average_and_highest_jitter) {
               (std::array{4u, 20u, 30u, 8u, 0u}));
 }
 
-TEST(h323_channel, asks_for_the_round_trip_delay_every_six_seconds) {
+TEST(h323_channel, measures_the_round_trip_delay_every_six_seconds) {
     channel_rig rig;
     leg &a = rig.add(), &b = rig.add();
     a.settings = b.settings = slow_and_tunneled;
@@ -270,8 +270,8 @@ TEST(h323_channel, asks_for_the_round_trip_delay_every_six_seconds) {
 
 // ---- Against the test's own messages
 
-TEST(h323_channel, takes_one_connection_and_closes_it_at_a_frame_without_a_body) {
-    for (const bool reads : {true, false}) { // or when the peer only asks, and reads no answer
+TEST(h323_channel, accepts_one_connection_and_closes_it_at_a_frame_without_a_body) {
+    for (const bool reads : {true, false}) { // or if the peer only asks, and reads no answer
         channel_rig rig;
         leg &end = rig.add(), &other = rig.add();
         end.settings = slow_and_tcp;
@@ -296,8 +296,8 @@ TEST(h323_channel, takes_one_connection_and_closes_it_at_a_frame_without_a_body)
     }
 }
 
-// Who came first would keep the peer out.
-TEST(h323_channel, lets_nobody_in_before_it_has_told_its_port) {
+// Otherwise the first connection could keep out the peer.
+TEST(h323_channel, accepts_no_connection_before_it_has_sent_its_port) {
     channel_rig rig;
     leg &end = rig.add(), &phone = rig.add();
     end.settings = phone.settings = slow_and_tcp;
@@ -313,9 +313,9 @@ TEST(h323_channel, lets_nobody_in_before_it_has_told_its_port) {
     EXPECT_EQ(end.sends_to(), phone.receives_at());
 }
 
-// Phones say only in their answer that they tunnel H.245. Until then a port scan may find its port,
-// or it may have begun to connect to theirs.
-TEST(h323_channel, ends_its_connection_when_the_peer_tunnels) {
+// Phones announce only in their answer that they tunnel H.245. By then a port scan may have found
+// our port, or our side may have started to connect to theirs.
+TEST(h323_channel, closes_its_connection_when_the_peer_tunnels) {
     enum class found : uint8_t { no, by_who_stays, by_who_leaves, by_who_talks };
     for (const found port_is :
          {found::no, found::by_who_stays, found::by_who_leaves, found::by_who_talks}) {
@@ -328,7 +328,7 @@ TEST(h323_channel, ends_its_connection_when_the_peer_tunnels) {
         serial_queue_run();
         memory_peer stranger(rig.add().host()), listener(phone.host());
         if (port_is != found::no) {
-            end.channel->local_channels({}); // an INFORMATION tells its port
+            end.channel->local_channels({}); // an INFORMATION message carries the port
             for (uint16_t port = 32768; !stranger.connected(); ++port)
                 stranger.connect({end.host().addr(), port});
             if (port_is == found::by_who_leaves)
@@ -349,9 +349,9 @@ TEST(h323_channel, ends_its_connection_when_the_peer_tunnels) {
     }
 }
 
-// Neither what its own peer says before the session is up, nor what the other leg's says to a peer
-// whose session never comes up.
-TEST(h323_channel, keeps_little_of_what_waits_for_a_session) {
+// This applies to messages from its own peer before the session is up, and to those from the other
+// leg for a peer whose session never comes up.
+TEST(h323_channel, limits_the_messages_that_wait_for_a_session) {
     constexpr int sent = 10000;
     channel_rig rig;
     leg &end = rig.add(), &phone = rig.add();
@@ -371,8 +371,8 @@ TEST(h323_channel, keeps_little_of_what_waits_for_a_session) {
     EXPECT_GT(sent_by<h245_delay_response>(phone).size(), 100);
 }
 
-// A peer ignores a capability set with the number of the one before.
-TEST(h323_channel, numbers_the_sets_of_the_other_legs_peers) {
+// A peer ignores a capability set with the same number as the previous one.
+TEST(h323_channel, renumbers_the_capability_sets_of_the_other_legs_peers) {
     channel_rig rig;
     leg &end = rig.add(), &phone = rig.add();
     end.settings = phone.settings = slow_and_tunneled;
@@ -394,7 +394,8 @@ TEST(h323_channel, numbers_the_sets_of_the_other_legs_peers) {
 
 class h245_session : public testing::Test {
 protected:
-    // It has called, been refused fast start, and sent its capabilities and its determination.
+    // It has placed a call, was refused fast start, and has sent its capabilities and
+    // determination.
     h245_session() {
         end.settings = slow_and_tunneled;
         end.order(leg::setup, {descriptor_of(channels_type::remote, {coder::g711a, coder::g729},
@@ -434,7 +435,7 @@ protected:
     void TearDown() override { says(h245_end_command{}); }
 };
 
-TEST_F(h245_session, decides_on_master_and_slave) {
+TEST_F(h245_session, determines_master_and_slave) {
     const auto peer_is_master = [&](uint8_t type, uint32_t difference) {
         return answer_to<h245_determination_ack>(
                    h245_determination{type, (number + difference) & 0xffffff})
@@ -447,7 +448,7 @@ TEST_F(h245_session, decides_on_master_and_slave) {
     EXPECT_NE(answer_to<h245_determination>(h245_determination{60, number}).number, number);
 }
 
-TEST_F(h245_session, the_master_rejects_another_coder_and_everybody_an_unknown_one) {
+TEST_F(h245_session, the_master_rejects_other_codecs_and_both_sides_unknown_ones) {
     open_as(true);
     EXPECT_EQ(answer_to<h245_open_reject>(opens(h245_media{coder::g729, 20})).cause,
               h245_open_reject::master_slave_conflict);
@@ -462,34 +463,34 @@ TEST_F(h245_session, the_master_rejects_another_coder_and_everybody_an_unknown_o
               std::tuple(coder::g711a, 20, 5000));
 }
 
-TEST_F(h245_session, the_slave_opens_again_with_the_masters_coder_when_it_is_rejected) {
+TEST_F(h245_session, the_slave_reopens_a_rejected_channel_with_the_masters_codec) {
     open_as(false);
     answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
     EXPECT_EQ(answer_to<h245_open_channel>(h245_open_reject{0}).media()->coder, coder::g729);
 }
 
-TEST_F(h245_session, the_slave_also_opens_again_when_the_masters_channel_follows_the_reject) {
+TEST_F(h245_session, the_slave_also_reopens_it_if_the_masters_channel_comes_after_the_reject) {
     open_as(false);
     EXPECT_TRUE(says(h245_open_reject{0}).empty());
     answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
     EXPECT_EQ(sent_by<h245_open_channel>(end).at(1).media()->coder, coder::g729);
 }
 
-TEST_F(h245_session, the_slave_closes_a_channel_that_was_accepted_and_opens_it_again) {
+TEST_F(h245_session, the_slave_closes_an_accepted_channel_and_reopens_it) {
     open_as(false);
     answer_to<h245_open_ack>(opens(h245_media{coder::g729, 20}));
     answer_to<h245_close_channel>(h245_open_ack{0});
     EXPECT_EQ(answer_to<h245_open_channel>(h245_close_ack{0}).media()->coder, coder::g729);
 }
 
-TEST_F(h245_session, sends_to_the_multicast_group_that_the_peer_names) {
+TEST_F(h245_session, sends_to_the_multicast_group_named_by_the_peer) {
     const transport_address group{ip_addr::v4(233, 252, 0, 1), 5004};
     says(opens(h245_media{coder::g711a, 20}, group));
     open_as(false);
     EXPECT_EQ(sent_by<h245_open_channel>(end).at(0).rtp->media, group);
 }
 
-TEST_F(h245_session, a_pause_with_music_opens_a_channel_when_all_others_have_closed) {
+TEST_F(h245_session, a_pause_with_music_opens_a_channel_after_all_others_have_closed) {
     open_as(true);
     says(h245_open_ack{0});
     says(opens(h245_media{coder::g711a, 20}));
@@ -503,14 +504,14 @@ TEST_F(h245_session, a_pause_with_music_opens_a_channel_when_all_others_have_clo
     EXPECT_EQ(*sent_by<h245_open_channel>(end).at(0).media(), (h245_media{coder::g729, 100}));
 }
 
-TEST_F(h245_session, answers_a_determination_during_a_pause) {
+TEST_F(h245_session, answers_a_master_slave_determination_during_a_pause) {
     open_as(true);
     end.tell(channel_event_pause{});
     serial_queue_run();
     EXPECT_FALSE(answer_to<h245_determination_ack>(h245_determination{60, 1}).receiver_is_master);
 }
 
-TEST_F(h245_session, survives_what_it_cannot_read) {
+TEST_F(h245_session, survives_unreadable_messages) {
     end.receive_h245(packet(bytes("02 30")));
     EXPECT_EQ(rig.debug(), "H245 decode error");
     EXPECT_EQ(answer_to<h245_delay_response>(h245_delay_request{5}).sequence, 5);

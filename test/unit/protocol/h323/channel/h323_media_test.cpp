@@ -1,4 +1,4 @@
-// The channel in the whole module: with real RTP channels, and joined with the channel of SIP.
+// The H.323 channel in the whole module: with real RTP channels, and connected to SIP channels.
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 #include "test/unit/rig/device_certificate.h"
@@ -12,7 +12,7 @@ constexpr uint32_t efc_call = call_option::faststart | call_option::h245_tunneli
 constexpr uint32_t kinds_of_call[] = {efc_call, efc_call | call_option::no_efc,
                                       call_option::faststart, call_option::h245_tunneling, 0};
 
-// Ends them as the call logic must.
+// Ends both calls as the call layer must.
 void hang_up(h323_rig& rig, app_call& first, app_call& second) {
     first.tell(sig_event_rel{});
     for (app_call* end : {&first, &second}) {
@@ -24,7 +24,7 @@ void hang_up(h323_rig& rig, app_call& first, app_call& second) {
     EXPECT_TRUE(mem_client_count_is("h323_channel", 0));
 }
 
-TEST(h323_media, sound_passes_between_real_rtp_channels_also_after_a_pause) {
+TEST(h323_media, audio_passes_between_real_rtp_channels_also_after_a_pause) {
     for (const auto& [keying, security] :
          {std::pair{srtp_keying::sdes, "SDES"}, {srtp_keying::dtls, "DTLS"}})
         for (const uint32_t options : kinds_of_call) {
@@ -61,7 +61,7 @@ TEST(h323_media, sound_passes_between_real_rtp_channels_also_after_a_pause) {
                     EXPECT_EQ(listener->channel.last<ph_event_recv_result>().data.str(), sound);
                 }
             };
-            // H.245 carries neither such keys nor fingerprints.
+            // H.245 carries neither SRTP keys nor fingerprints.
             talk('U', options & call_option::faststart ? security : "");
             caller.channel.tell(channel_event_media_reject{});
             caller.channel.tell(channel_event_pause{});
@@ -71,14 +71,14 @@ TEST(h323_media, sound_passes_between_real_rtp_channels_also_after_a_pause) {
         }
 }
 
-// A SIP phone, which the test plays, and an H.323 phone whose calls meet in the box `rig.a`.
+// A SIP phone played by the test, and an H.323 phone, connected by the device `rig.a`.
 class sip_meets_h323 {
 public:
     explicit sip_meets_h323(uint32_t options) {
         trunk.call_options = phone_line.call_options = options;
     }
 
-    // Both have their first media. Either the SIP phone calls, or the other one.
+    // Connects both with their first media. Either phone may be the caller.
     void connect(bool sip_calls) {
         if (sip_calls) {
             sip.request("INVITE", {.body = sdp_of_peer()});
@@ -96,14 +96,15 @@ public:
             sip.request("ACK");
         }
     }
-    void dial() { // the H.323 phone does
+    void dial() { // the H.323 phone calls
         phone_call(phone_line.new_call(with_channel::yes))
             .tell(sig_event_setup{
                 .media = {channel_rig::own_media(), channels_command::proposal, -1}});
         h323_leg = &trunk.accept();
         sip_leg = &sip.dial({.cdpn = party_number::from_text("100"), .media = trunk.offer().media});
     }
-    // Passes on what the two legs say until both are silent. The SIP phone answers each INVITE.
+    // Passes events between the two legs until there are no more. The SIP phone answers each
+    // INVITE.
     void settle(unsigned sip_port) {
         while (pass(*sip_leg, *h323_leg) || pass(*h323_leg, *sip_leg) || answer_invite(sip_port)) {
         }
@@ -132,7 +133,7 @@ public:
     h323_line& trunk = rig.a.add_line({.addr = rig.b.addr, .port = 1720});
     h323_line& phone_line = rig.b.add_line({.addr = rig.a.addr, .port = 1720});
     app_call *sip_leg = nullptr, *h323_leg = nullptr, *phone = nullptr;
-    std::string sip_direction = "sendrecv"; // as the SIP phone answers
+    std::string sip_direction = "sendrecv"; // in the answers of the SIP phone
 
 private:
     packet phone_hears() const { return phone->last<sig_event_channels>().media.channels; }
@@ -161,8 +162,8 @@ private:
     unsigned version_ = 1;
 };
 
-// The answer has his own address, so he would hear himself.
-TEST(h323_media, who_is_held_by_an_h323_phone_sends_nothing) {
+// The answer has the held phone's own address, so it would hear itself.
+TEST(h323_media, a_phone_held_by_an_h323_phone_sends_nothing) {
     for (const uint32_t options : {efc_call | call_option::no_efc, +call_option::faststart, 0u}) {
         sip_meets_h323 box(options);
         box.connect(true);
@@ -177,7 +178,7 @@ TEST(h323_media, who_is_held_by_an_h323_phone_sends_nothing) {
     }
 }
 
-TEST(h323_media, a_sip_phone_and_an_h323_phone_find_each_other_also_after_a_pause) {
+TEST(h323_media, a_sip_phone_and_an_h323_phone_connect_also_after_a_pause) {
     for (const uint32_t options : kinds_of_call)
         for (const bool sip_calls : {true, false}) {
             SCOPED_TRACE(lib_string("options %x, %s calls", options, sip_calls ? "SIP" : "H.323"));
@@ -189,7 +190,7 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_find_each_other_also_after_a_paus
                 end->channel.tell(channel_event_pause{});
             box.settle(6000);
             if (!sip_calls)
-                box.rig.kernel.unique_id = 0xf0000000; // as high as some devices count
+                box.rig.kernel.unique_id = 0xf0000000; // some devices count this high
             for (app_call* end : {box.sip_leg, box.h323_leg}) {
                 box.rig.kernel.unique_id += sip_calls ? 1 : -1;
                 end->channel.tell(channel_event_unpause{});
@@ -200,12 +201,12 @@ TEST(h323_media, a_sip_phone_and_an_h323_phone_find_each_other_also_after_a_paus
         }
 }
 
-// Announcements may come from a server, and a phone that doesn't answer may be followed by another.
-TEST(h323_media, an_h323_phone_follows_who_answers_elsewhere_than_it_rang) {
+// Announcements may come from a server, and an unanswered phone may be followed by another.
+TEST(h323_media, an_h323_phone_follows_an_answer_from_another_address) {
     for (const uint32_t options : kinds_of_call)
         for (const unsigned ringing : {180, 183}) {
             if (!(options & call_option::faststart))
-                continue; // nothing is agreed before the answer
+                continue; // no media are agreed before the answer
             SCOPED_TRACE(lib_string("options %x, %u", options, ringing));
             sip_meets_h323 box(options);
             box.dial();
@@ -221,7 +222,7 @@ TEST(h323_media, an_h323_phone_follows_who_answers_elsewhere_than_it_rang) {
         }
 }
 
-// As a trunk says it when the call behind it is transferred.
+// A trunk sends this when the call at its far end is transferred.
 TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
     for (const uint32_t options : kinds_of_call)
         for (const bool sip_calls : {true, false}) {
@@ -242,7 +243,7 @@ TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
                 box.expect_media(port);
             }
 
-            // He asks for an offer, and moves in his answer.
+            // An offerless re-INVITE, with a new port in the ACK.
             box.sip.request("INVITE");
             box.settle(6200);
             EXPECT_EQ(box.sip.messages.back().kind(), "200");
@@ -250,7 +251,7 @@ TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
             box.settle(6300);
             box.expect_media(6300);
 
-            if (options != efc_call) { // which ends calls without a common coder
+            if (options != efc_call) { // EFC phones end calls without a common codec
                 offer(6500, "9");
                 run_for(3 * ticks_per_second);
                 box.settle(6300);
@@ -260,7 +261,8 @@ TEST(h323_media, an_h323_phone_follows_the_sip_phone_to_another_port) {
         }
 }
 
-// While it holds the call it answers nothing. The SIP phone may hold, too, and longer.
+// While it holds the call, the H.323 phone answers no offers. The SIP phone may hold too, and
+// longer.
 void expect_to_meet_after_a_hold(uint32_t options, bool sip_holds) {
     SCOPED_TRACE(lib_string("options %x, %s", options, sip_holds ? "both hold" : ""));
     sip_meets_h323 box(options);
@@ -301,15 +303,15 @@ void expect_to_meet_after_a_hold(uint32_t options, bool sip_holds) {
     hang_up(box.rig, *box.h323_leg, *box.phone);
 }
 
-TEST(h323_media, a_sip_phone_moves_while_an_h323_phone_holds) {
+TEST(h323_media, a_sip_phone_changes_its_port_while_an_h323_phone_holds) {
     for (const uint32_t options : kinds_of_call)
-        if (options != efc_call) // such phones hold in another way
+        if (options != efc_call) // EFC phones hold in another way
             for (const bool sip_holds : {false, true})
                 expect_to_meet_after_a_hold(options, sip_holds);
 }
 
-// An offer that nobody has answered was no news.
-TEST(h323_media, an_h323_phone_hears_at_last_where_a_sip_phone_has_moved_while_both_held) {
+// The unanswered offer must not count as known.
+TEST(h323_media, after_both_held_an_h323_phone_gets_the_new_port_of_a_sip_phone) {
     sip_meets_h323 box(+call_option::faststart);
     box.connect(true);
     unsigned version = 2;
@@ -335,8 +337,8 @@ TEST(h323_media, an_h323_phone_hears_at_last_where_a_sip_phone_has_moved_while_b
     hang_up(box.rig, *box.h323_leg, *box.phone);
 }
 
-// Both hold, so the SIP phone has its answer at once.
-TEST(h323_media, an_h323_phone_comes_back_to_where_the_sip_phone_has_moved_meanwhile) {
+// Both hold, so the SIP phone gets its answer immediately.
+TEST(h323_media, an_h323_phone_retrieves_to_the_new_port_of_the_sip_phone) {
     sip_meets_h323 box(0);
     box.connect(true);
     const auto offer = [&](unsigned port, const std::string& direction, unsigned version) {
@@ -359,8 +361,8 @@ TEST(h323_media, an_h323_phone_comes_back_to_where_the_sip_phone_has_moved_meanw
     hang_up(box.rig, *box.h323_leg, *box.phone);
 }
 
-// It can't be told, and goes on as it was. So does the call.
-TEST(h323_media, a_phone_without_h245_stays_where_it_is) {
+// The phone can't be told of the new port.
+TEST(h323_media, a_phone_without_h245_keeps_its_media) {
     sip_meets_h323 box(call_option::faststart | call_option::h245_after_conn);
     box.connect(true);
     box.sip.request("INVITE", {.body = sdp_of_peer(2, "", 6100)});

@@ -1,4 +1,4 @@
-// Two phones whose calls meet in a box, which moves their media about.
+// Two phones whose calls are connected by a device that redirects their media.
 #include "common/lib/enum_words.h"
 #include "test/unit/protocol/h323/channel/channel_rig.h"
 
@@ -51,7 +51,7 @@ public:
         serial_queue_run();
     }
 
-    // All that one leg says goes to the other.
+    // Passes all events from one leg to the other.
     void join(move how) {
         const auto retyped = [=](packet& descriptor) {
             if (how == move::relay)
@@ -104,7 +104,7 @@ private:
         EXPECT_EQ(b.sends_to(), a.receives_at());
     }
 
-    // The other channel is one with media in the box, or that of a SIP call with its offer.
+    // Plays the other channel: one with media in this device, or one of a SIP call with its offer.
     static void play(leg& end, move how, uint16_t port) {
         const packet media =
             how == move::local
@@ -124,7 +124,7 @@ private:
     }
 };
 
-TEST(h323_unpause, media_follow_from_each_mode_to_each_other) {
+TEST(h323_unpause, media_follow_from_each_mode_to_every_other) {
     using enum move;
     constexpr move tour[] = {transit,     local,  local,   remote,  remote, transit,
                              remote_late, local,  transit, relay,   relay,  local,
@@ -144,8 +144,8 @@ TEST(h323_unpause, media_follow_from_each_mode_to_each_other) {
             }
 }
 
-// Bert answers a proposal that is no longer true.
-TEST(h323_unpause, media_that_move_while_the_phone_rings_are_found_again) {
+// Bert answers an outdated proposal.
+TEST(h323_unpause, media_redirected_while_the_phone_rings_are_reconnected) {
     for (const auto& called : phone_kinds)
         for (const move how : {move::local, move::remote}) {
             SCOPED_TRACE(called.name);
@@ -165,7 +165,7 @@ TEST(h323_unpause, media_that_move_while_the_phone_rings_are_found_again) {
         }
 }
 
-// Anna's call has not been answered, and Bert's has not begun.
+// Anna's call hasn't been answered, and Bert's hasn't started.
 TEST(h323_unpause, calls_are_joined_before_their_first_media) {
     for (const auto& caller : phone_kinds)
         for (const auto& called : phone_kinds)
@@ -183,7 +183,7 @@ TEST(h323_unpause, calls_are_joined_before_their_first_media) {
             }
 }
 
-// Nobody can tell Bert of new media. He goes on as he has answered.
+// Bert's phone can't be told of new media, and keeps those of its answer.
 TEST(h323_unpause, a_phone_without_h245_is_heard_again) {
     for (const auto& caller : {phone_kinds[0], phone_kinds[1]}) {
         SCOPED_TRACE(caller.name);
@@ -196,12 +196,12 @@ TEST(h323_unpause, a_phone_without_h245_is_heard_again) {
             box.move_media(move::transit);
             box.check(move::transit);
         }
-        box.out.ended = box.bert.ended = true; // there was no session
+        box.out.ended = box.bert.ended = true; // there was no H.245 session
     }
 }
 
-// Whatever comes in whatever order, every channel comes to rest and can be closed.
-TEST(h323_unpause, survives_disorder) {
+// After any messages in any order, every channel must come to rest and can be closed.
+TEST(h323_unpause, survives_random_messages) {
     const h245_media alaw{coder::g711a, 20};
     const h245_message strays[] = {
         h245_capability_set{},

@@ -1,4 +1,4 @@
-// Whoever adds a row shows its bytes to tools/show_h323.sh.
+// Check the bytes of new rows with tools/show_h323.sh.
 #include "common/protocol/h323/h245/h245_message.h"
 #include "common/protocol/h323/h245/ice_description.h"
 #include "common/protocol/h323/h245/media_key.h"
@@ -90,7 +90,7 @@ TEST(h245_message, has_these_bytes_and_no_shorter_ones) {
     }
 }
 
-TEST(h245_message, names_each_coder_in_its_own_form) {
+TEST(h245_message, encodes_each_codec_in_its_own_form) {
     const struct {
         h245_media sent;
         const char* bytes;
@@ -122,7 +122,7 @@ TEST(h245_message, names_each_coder_in_its_own_form) {
     }
 }
 
-TEST(h245_message, sends_nothing_that_has_no_form) {
+TEST(h245_message, omits_codecs_without_an_h245_form) {
     EXPECT_FALSE(fast_start_encode(element_of_type(h245_media{coder::ilbc, 20})));
     EXPECT_FALSE(fast_start_encode(element_of_type(h245_media{})));
     EXPECT_FALSE(
@@ -134,7 +134,7 @@ TEST(h245_message, sends_nothing_that_has_no_form) {
         fast_start_encode(element_of_type(h245_wrapped_item{7, octets(std::string(2045, 'v'))})));
 }
 
-TEST(h245_message, own_data_that_is_cut_or_unknown_is_no_coder) {
+TEST(h245_message, truncated_or_unknown_vendor_data_give_no_codec) {
     const std::string head = "00 0000 0c 10 fe00270f";
     for (const char* data : {"01 2c", "02 ff 00", "04 1c 000000", "04 00 00 21 00"}) {
         const auto read = fast_start_decode(packet(bytes(head + data + "81 00")));
@@ -143,7 +143,7 @@ TEST(h245_message, own_data_that_is_cut_or_unknown_is_no_coder) {
     EXPECT_TRUE(fast_start_decode(packet(bytes(head + "01 0a 81 00"))).value().media());
 }
 
-TEST(h245_message, reads_a_foreign_set_with_the_published_encryption_capability) {
+TEST(h245_message, reads_a_foreign_set_with_the_standard_encryption_capability) {
     const auto read = h245_decode(packet(
         bytes("02 30 01 06 00 08 81 75 00 0A 01 80 00 00 20 C0 13 80 00 01 81 0F 20 00 40 09 60 86 "
               "48 01 65 03 04 01 02 00 00 00 80 01 00 01 00 00 00 01")));
@@ -165,7 +165,7 @@ TEST(h245_message, a_set_of_256_entries_fits) {
     EXPECT_EQ(read.alternatives, set.alternatives);
 }
 
-TEST(h245_media_key, travels_protected_and_needs_the_length_of_its_suite) {
+TEST(h245_media_key, is_sent_encrypted_and_must_have_the_length_of_its_suite) {
     srtp_key key{.tag = 1, .suite = srtp_suite::aes128_80};
     std::fill_n(key.material.begin(), 30, 0x5a);
     const des_block protection{1, 2, 3, 4, 5, 6, 7, 8}, other{9, 9, 9};

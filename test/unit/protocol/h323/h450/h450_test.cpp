@@ -1,4 +1,4 @@
-// Whoever adds a row shows its bytes to tools/show_h323.sh.
+// Check the bytes of new rows with tools/show_h323.sh.
 #include "common/protocol/h323/h450/h450_entity.h"
 #include "common/voip/fty_event.h"
 #include "test/unit/debug_recorder.h"
@@ -41,7 +41,7 @@ E passed(E e) {
     return end().receive<E>(end().send(e));
 }
 
-// Every APDU of ours begins so.
+// The common start of all APDUs that we send.
 std::string apdu(const std::string& ros) {
     return bytes("600001" + ros);
 }
@@ -201,7 +201,7 @@ std::vector<exchange> exchanges() {
     return rows;
 }
 
-// What is read must give the same bytes again, so nothing of it is lost or misplaced.
+// Decoded events must encode to the same bytes, so nothing is lost or misplaced.
 TEST(h450, each_event_has_these_bytes_and_no_shorter_ones) {
     debug_recorder quiet;
     for (const exchange& row : exchanges()) {
@@ -238,7 +238,7 @@ void expect_readable_when_empty() {
     (check(E{}), ...);
 }
 
-TEST(h450, empty_parties_and_texts_give_an_apdu_that_can_be_read) {
+TEST(h450, empty_parties_and_texts_give_a_readable_apdu) {
     expect_readable_when_empty<
         fty_event_ct_initiate, fty_event_ct_setup, fty_event_ct_complete,
         fty_event_diversion_activate, fty_event_diversion_deactivate,
@@ -261,7 +261,7 @@ TEST(h450, empty_parties_and_texts_give_an_apdu_that_can_be_read) {
                     .messages.empty());
 }
 
-TEST(h450, what_a_field_cannot_carry_is_cut_left_out_or_not_sent) {
+TEST(h450, values_that_do_not_fit_are_truncated_or_omitted) {
     std::string long_text;
     while (long_text.size() < 600)
         long_text += "é";
@@ -289,7 +289,7 @@ TEST(h450, what_a_field_cannot_carry_is_cut_left_out_or_not_sent) {
     EXPECT_TRUE(mem_client_count_is("h450_op", 0));
 }
 
-TEST(h450, reads_what_only_other_peers_send) {
+TEST(h450, reads_forms_that_only_other_peers_send) {
     debug_recorder debug;
     end e;
     EXPECT_EQ(
@@ -313,7 +313,7 @@ TEST(h450, reads_what_only_other_peers_send) {
     EXPECT_TRUE(mem_client_count_is("h450_op", 0));
 }
 
-TEST(h450, answers_find_their_invokes) {
+TEST(h450, answers_are_matched_to_their_invokes) {
     end caller, called;
     std::string invoke;
     for (int id = 1; id <= 128; ++id)
@@ -339,14 +339,14 @@ TEST(h450, answers_find_their_invokes) {
     EXPECT_TRUE(mem_client_count_is("h450_op", 0));
 }
 
-TEST(h450, of_many_invokes_without_an_answer_the_newest_are_kept) {
+TEST(h450, of_many_unanswered_invokes_the_newest_are_kept) {
     end called;
     for (int i = 0; i < 1000; ++i)
         called.receive(apdu("00 0007 0001 67"));
     EXPECT_TRUE(mem_client_count_is("h450_op", 100));
 }
 
-TEST(h450, operations_of_the_own_make_are_marked) {
+TEST(h450, vendor_operations_are_marked) {
     end e;
     for (const auto& [facility, key] :
          {std::pair{event(fty_event_forked{}), h450_vendor_key},

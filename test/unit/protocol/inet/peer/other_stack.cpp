@@ -15,7 +15,7 @@
 
 static u32_t milliseconds = 0;
 
-// The library takes its time from here.
+// The clock of the library.
 extern "C" u32_t sys_now() {
     return milliseconds;
 }
@@ -43,7 +43,7 @@ struct other_stack::parts {
     std::function<void(const std::string&)> wire;
     netif interface {};
     tcp_pcb* listener = nullptr;
-    tcp_pcb* connection = nullptr; // while it is ours to use
+    tcp_pcb* connection = nullptr; // while we may use it
     udp_pcb* datagrams = nullptr;
     raw_pcb* pinger = nullptr;
     size_t unread = 0;
@@ -89,7 +89,7 @@ struct other_stack::parts {
             let_go();
     }
 
-    // The library frees it some time after both have closed.
+    // The library frees it some time after both sides have closed.
     void let_go() {
         tcp_err(connection, nullptr);
         tcp_recv(connection, nullptr);
@@ -142,7 +142,7 @@ other_stack::~other_stack() {
         raw_remove(parts_->pinger);
     netif_set_down(&parts_->interface);
     netif_remove(&parts_->interface);
-    for (int second = 0; second < 150; ++second) { // until it has forgotten the connection
+    for (int second = 0; second < 150; ++second) { // until the library has forgotten the connection
         milliseconds += 1000;
         for (int quarter = 0; quarter < 4; ++quarter)
             sys_check_timeouts();

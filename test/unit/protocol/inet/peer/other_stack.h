@@ -1,5 +1,5 @@
-// An IP stack that somebody else has written (lwIP), as the host 192.0.2.9 and 2001:db8::9. Time
-// passes for it by tick(). There is one at a time.
+// An independent IP stack (lwIP), as the host 192.0.2.9 and 2001:db8::9. tick() lets time pass for
+// it. Only one can exist at a time.
 #pragma once
 
 #include <cstdint>
@@ -15,13 +15,12 @@ public:
     void receive(const std::string& frame);
     void tick(); // 20 ms
 
-    // One connection. It sends what is in `to_send`, and closes its half when `closes` is set and
-    // all is out.
+    // One connection. It sends `to_send`, and then closes its half if `closes` is set.
     void listen(uint16_t port);
     void connect(const char* address, uint16_t port);
     std::string to_send;
     bool closes = false;
-    bool reads = true; // else its window fills up
+    bool reads = true; // else its receive window fills up
     std::string received;
     bool got_fin = false;
     bool failed = false;

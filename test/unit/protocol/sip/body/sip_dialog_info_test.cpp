@@ -10,7 +10,7 @@ namespace {
 
 constexpr call_identifier some_id{0xab, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
-// The table of ids outlives a test: each uses names of its own.
+// The table of ids outlives a test, so each test uses its own names.
 class sip_dialog_info : public testing::Test {
 protected:
     static call_identifier notified(const char* attributes, const char* state = "early") {
@@ -43,7 +43,7 @@ TEST_F(sip_dialog_info, reads_the_first_dialog) {
     EXPECT_EQ(info.h450.park_position, 0);
 }
 
-TEST_F(sip_dialog_info, what_is_missing_or_unknown_gives_no_state) {
+TEST_F(sip_dialog_info, missing_or_unknown_values_give_no_state) {
     const std::pair<const char*, bool> cases[] = {
         {"", false},
         {"<dialog-info/>", false},
@@ -76,7 +76,7 @@ TEST_F(sip_dialog_info, a_dialog_keeps_its_id_until_it_is_terminated) {
               "ab0102030405060708090a0b0c0d0e0f;early-only");
 }
 
-TEST_F(sip_dialog_info, long_names_are_cut_and_found_again) {
+TEST_F(sip_dialog_info, long_names_are_truncated_and_found_again) {
     const std::string call_id(490, 'c');
     const call_identifier id = dialog_id_lookup({call_id, "local", "remote"});
     EXPECT_EQ(dialog_id_lookup({call_id, "local", "remote"}), id);
@@ -84,7 +84,7 @@ TEST_F(sip_dialog_info, long_names_are_cut_and_found_again) {
               call_id + ";to-tag=loc;from-tag=;early-only");
 }
 
-TEST_F(sip_dialog_info, dialogs_that_never_end_push_out_the_oldest) {
+TEST_F(sip_dialog_info, dialogs_that_never_end_displace_the_oldest) {
     const call_identifier oldest = dialog_id_lookup({"oldest"});
     for (size_t i = 1; i < max_dialog_ids; ++i)
         dialog_id_lookup({std::to_string(i)});
@@ -93,7 +93,7 @@ TEST_F(sip_dialog_info, dialogs_that_never_end_push_out_the_oldest) {
     EXPECT_NE(dialog_id_lookup({"oldest"}), oldest);
 }
 
-TEST_F(sip_dialog_info, writes_only_what_is_given) {
+TEST_F(sip_dialog_info, writes_only_given_values) {
     EXPECT_EQ(dialog_info_encode({.version = 3,
                                   .entity = "sip:e@h",
                                   .id = 9,

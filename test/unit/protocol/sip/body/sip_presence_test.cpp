@@ -14,7 +14,7 @@ const std::string person_start = pidf_start +
                                  R"(xmlns:dm="urn:ietf:params:xml:ns:pidf:data-model" )"
                                  R"(xmlns:rpid="urn:ietf:params:xml:ns:pidf:rpid" )";
 
-// With other prefixes than ours.
+// Uses other namespace prefixes than ours.
 std::string peer_document(const std::string& inside) {
     return "<presence xmlns='urn:ietf:params:xml:ns:pidf' entity='sips:al@h' "
            "xmlns:d='urn:ietf:params:xml:ns:pidf:data-model' "
@@ -139,7 +139,7 @@ TEST(sip_presence, full_and_short_documents) {
     EXPECT_EQ(sip_presence_encode_status("sip:e@h", std::span(chain).first(1), "Al"), start + "/>");
 }
 
-TEST(sip_presence, a_list_tells_that_somebody_has_gone_offline) {
+TEST(sip_presence, a_list_reports_that_a_user_has_gone_offline) {
     packet body;
     EXPECT_TRUE(sip_presence_encode_list(
         body, chain_of(fty_event_presence_notify{.status = presence::closed, .contact = "tel:"}),
@@ -148,7 +148,7 @@ TEST(sip_presence, a_list_tells_that_somebody_has_gone_offline) {
     EXPECT_TRUE(body.str().ends_with("</presence>\r\n--B0--"));
 }
 
-TEST(sip_presence, a_list_grows_until_no_more_follows_and_reads_back) {
+TEST(sip_presence, a_list_grows_until_complete_and_can_be_read_back) {
     const fty_event_presence_notify al{.party = sig_party::from_text("al@h"), .more = true};
     const fty_event_presence_notify bo{.status = presence::closed,
                                        .activity = presence::tv,
@@ -184,7 +184,7 @@ TEST(sip_presence, a_list_grows_until_no_more_follows_and_reads_back) {
     }
 }
 
-TEST(sip_presence, lists_with_odd_parts) {
+TEST(sip_presence, lists_with_unusual_parts) {
     const std::string good = "--B0\r\n\r\n<presence><tuple/></presence>\r\n";
     const std::string traced =
         "sip_presence::decode() entity=(NULL) contact=(NULL) activity=0 dnd=0";

@@ -73,7 +73,7 @@ TEST(sip_remotecc, each_kind_has_its_values) {
     EXPECT_EQ(request_of("<bulkupdate/>" + std::string(4095, ' ')).kind, remotecc_kind::none);
 }
 
-TEST(sip_remotecc, a_status_text_arrives_in_utf8_and_cut) {
+TEST(sip_remotecc, a_status_text_arrives_in_utf8_and_truncated) {
     const no_script engine;
     const auto status = [](const std::string& bytes, const std::string& encoding) {
         const auto read = request_of("<statuslineupdatereq><statustext>" + bytes +

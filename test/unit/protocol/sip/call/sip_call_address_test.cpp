@@ -1,4 +1,4 @@
-// What an outgoing call calls its two sides, and where the requests of a dialog go.
+// The addresses of both sides in an outgoing call, and the destination of requests in a dialog.
 #include "common/os/log_events.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/voip/ras_event.h"
@@ -163,7 +163,7 @@ TEST(sip_call_address, requests_follow_the_route_set) {
     }
 }
 
-TEST(sip_call_address, a_transferred_call_may_go_where_the_refer_said) {
+TEST(sip_call_address, a_transferred_call_may_go_to_the_address_in_the_refer) {
     sip_gateway_rig rig("", sip_option::take_refer_to_as_remote_target);
     app_call& first = rig.connect_incoming();
     rig.request("REFER", {"Refer-To: <sip:300@b.example:5070;maddr=10.0.0.7?Subject=x>\r\n"});
@@ -173,7 +173,7 @@ TEST(sip_call_address, a_transferred_call_may_go_where_the_refer_said) {
               "10.0.0.7:5070 INVITE sip:300@b.example:5070;maddr=10.0.0.7");
 }
 
-// ---- Names. The cache belongs to the process, so each test has names of its own.
+// ---- Host names. The cache belongs to the process, so each test uses its own names
 
 TEST(sip_call_address, a_dialled_uri_is_looked_up_and_later_events_wait) {
     sip_rig rig;
@@ -240,7 +240,7 @@ TEST(sip_call_address, a_contact_names_a_server_that_has_moved) {
     }
 }
 
-TEST(sip_call_address, the_host_of_a_contact_is_looked_up_once_while_its_record_lasts) {
+TEST(sip_call_address, the_host_of_a_contact_is_looked_up_once_per_record_lifetime) {
     sip_gateway_rig rig;
     rig.peer.contact = "<sip:p@contact.example:5070>";
     app_call& first = rig.connect_outgoing();
@@ -259,7 +259,7 @@ TEST(sip_call_address, the_host_of_a_contact_is_looked_up_once_while_its_record_
     EXPECT_EQ(rig.dns.asked(), "SRV _sip._udp.contact.example");
 }
 
-TEST(sip_call_address, calls_go_to_the_proxies_that_have_not_failed) {
+TEST(sip_call_address, calls_go_to_proxies_that_have_not_failed) {
     sip_rig rig;
     auto& gateway = static_cast<sip_signaling&>(rig.add_gateway());
     rig.provider().set_proxy(gateway, "10.0.0.5", "10.0.0.6:5070", nullptr, nullptr);

@@ -1,4 +1,4 @@
-// How calls are offered, how their events wait, and how they end.
+// How calls are offered, how their events are delayed, and how they end.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/voip/channel_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"
@@ -19,7 +19,7 @@ struct sip_call_life : testing::Test, sip_gateway_rig {
         added.tell(sig_event_listen{});
         return added;
     }
-    // The call layer closes the channel when it is asked to.
+    // Closes the channel as the call layer must.
     static std::string heard_after_channel(app_call& app) {
         EXPECT_EQ(app.channel.heard(), "PH-DEACTIVATE");
         app.close_channel();
@@ -56,7 +56,7 @@ TEST_F(sip_call_life, only_the_last_refusal_counts) {
     EXPECT_TRUE(calls_alive(0));
 }
 
-TEST_F(sip_call_life, a_listener_hears_of_one_call_at_a_time) {
+TEST_F(sip_call_life, a_listener_is_offered_one_call_at_a_time) {
     invite("c1", "201");
     invite("c2", "202");
     EXPECT_EQ(listener.heard(), "SIG_SETUP");
@@ -81,9 +81,9 @@ TEST_F(sip_call_life, a_listener_that_stops_or_is_closed_refuses_its_calls) {
     EXPECT_TRUE(calls_alive(0));
 }
 
-TEST_F(sip_call_life, a_call_that_nobody_listens_for_is_refused) {
+TEST_F(sip_call_life, a_call_without_a_listener_is_refused) {
     listener.tell(sig_event_listen_cancel{});
-    // A request would not reach this interface any more; the endpoint of a transfer still can.
+    // A request would no longer reach this interface, but the endpoint of a transfer still can.
     sip_signaling& sig_app = static_cast<sip_signaling&>(gateway);
     sip_call::create_incoming(sig_app, sip_route_kind::direct).process_net_event(sig_event_setup{});
     EXPECT_TRUE(calls_alive(1));
@@ -110,7 +110,7 @@ TEST_F(sip_call_life, a_cancel_before_the_accept_waits_for_it) {
     EXPECT_TRUE(calls_alive(0));
 }
 
-TEST_F(sip_call_life, both_sides_release_at_once_and_the_call_layer_hears_it_once) {
+TEST_F(sip_call_life, both_sides_release_at_once_and_the_call_layer_is_notified_once) {
     app_call& app = connect_incoming();
     request("BYE");
     app.tell(sig_event_rel{});
@@ -121,14 +121,14 @@ TEST_F(sip_call_life, both_sides_release_at_once_and_the_call_layer_hears_it_onc
     EXPECT_EQ(sent(), "200");
 }
 
-// ---- Events that wait
+// ---- Delayed events
 
 const sig_event_setup setup_without_offer{
     .cdpn = party_number::from_text("1"),
     .media = {.command = channels_command::proposal, .channel = -1}};
 const sig_event_info digit_2{.cdpn = party_number::from_text("2")};
 
-TEST_F(sip_call_life, a_setup_and_what_follows_wait_for_the_offer) {
+TEST_F(sip_call_life, a_setup_and_later_events_wait_for_the_offer) {
     app_call& app = dial(setup_without_offer);
     app.tell(digit_2);
     EXPECT_EQ(sent(), "");
@@ -139,7 +139,7 @@ TEST_F(sip_call_life, a_setup_and_what_follows_wait_for_the_offer) {
     EXPECT_EQ(messages[1].line(), "INVITE sip:12@10.0.0.9;user=phone SIP/2.0");
 }
 
-TEST_F(sip_call_life, an_offer_that_never_comes_is_awaited_for_four_seconds) {
+TEST_F(sip_call_life, the_wait_for_an_offer_ends_after_four_seconds) {
     dial(setup_without_offer);
     pass(4 * ticks_per_second - 1);
     EXPECT_EQ(sent(), "");
@@ -148,13 +148,13 @@ TEST_F(sip_call_life, an_offer_that_never_comes_is_awaited_for_four_seconds) {
     EXPECT_EQ(last("INVITE").body(), "");
 }
 
-TEST_F(sip_call_life, a_setup_does_not_wait_for_ever_for_a_channel_that_stays_paused) {
+TEST_F(sip_call_life, the_wait_for_a_paused_channel_is_limited) {
     dial(setup_without_offer).channel.tell(channel_event_unpause{});
     pass(4 * ticks_per_second);
     EXPECT_EQ(sent(), "INVITE");
 }
 
-TEST_F(sip_call_life, a_release_discards_what_waits) {
+TEST_F(sip_call_life, a_release_discards_waiting_events) {
     app_call& app = dial(setup_without_offer);
     app.tell(digit_2);
     app.tell(sig_event_rel{});
@@ -202,7 +202,7 @@ TEST_F(sip_call_life, an_announcement_ends_after_thirty_seconds) {
 
 // ---- Owners that end early
 
-TEST_F(sip_call_life, a_call_object_that_is_closed_releases_its_call) {
+TEST_F(sip_call_life, closing_a_call_object_releases_its_call) {
     connect_outgoing().close();
     EXPECT_EQ(sent(), "BYE");
     EXPECT_TRUE(calls_alive(1));
@@ -210,7 +210,7 @@ TEST_F(sip_call_life, a_call_object_that_is_closed_releases_its_call) {
     EXPECT_TRUE(calls_alive(0));
 }
 
-TEST_F(sip_call_life, an_interface_takes_its_calls_along) {
+TEST_F(sip_call_life, closing_an_interface_ends_its_calls) {
     connect_incoming();
     peer = {};
     invite("offered");

@@ -1,4 +1,4 @@
-// Preferences, selection and keying, on records alone.
+// Codec preferences, selection and keying, on descriptors alone.
 #include "common/protocol/sip/negotiation/sip_answer_shape.h"
 #include "common/protocol/sip/negotiation/sip_coder_preferences.h"
 #include "common/protocol/sip/negotiation/sip_coder_selection.h"
@@ -21,7 +21,7 @@ channels_descriptor offer_of_network(const std::string& lines) {
     return offer;
 }
 
-// "1:G711A 2:H264-" for a second stream without port; "+" for SRTP.
+// "1:G711A 2:H264-": "-" marks a stream without a port, "+" one with SRTP.
 std::string streams_of(const channels& record) {
     std::string all;
     for (const coder_entry& e : record.coders)
@@ -38,7 +38,7 @@ TEST(sip_coders, preferences_order_and_filter) {
         const char* given;
         coder_config preferences;
         uint16_t active;
-        const char* result; // null: they can't be applied
+        const char* result; // null: the preferences can't be applied
     } cases[] = {
         {local, "G711A G711u G729 DTMF", {.coder = coder::g729a}, 0, "G729 G711A G711u DTMF"},
         {local, "G711A G711u G729", {.coder = coder::g729}, coder::g711u, "G711u G711A G729"},
@@ -67,7 +67,7 @@ TEST(sip_coders, preferences_order_and_filter) {
     }
 }
 
-TEST(sip_coders, local_entries_take_the_payload_types_of_the_network) {
+TEST(sip_coders, local_entries_use_the_payload_types_of_the_network) {
     const channels network =
         offer_of_network("m=audio 6000 RTP/AVP 8 96;a=rtpmap:96 telephone-event/8000").record;
     for (const auto& [theirs, type] : {std::pair{network, 96}, std::pair{channels{}, 101}}) {
@@ -78,7 +78,7 @@ TEST(sip_coders, local_entries_take_the_payload_types_of_the_network) {
     }
 }
 
-TEST(sip_coders, an_answer_is_shaped_and_selected_for_its_offer) {
+TEST(sip_coders, an_answer_is_adapted_to_its_offer) {
     const std::string audio = "m=audio 6000 RTP/AVP 0 8 18", fax = "m=image 6002 udptl t38",
                       video = "m=video 6004 RTP/AVP 99;a=rtpmap:99 H264/90000",
                       both = "m=audio 6000 RTP/AVP 8;m=audio 6002 RTP/SAVP 8;" + crypto_line;
@@ -116,13 +116,13 @@ TEST(sip_coders, an_answer_is_shaped_and_selected_for_its_offer) {
     }
 }
 
-TEST(sip_coders, separate_encryption_offers_audio_twice_and_answers_with_the_protected_one) {
+TEST(sip_coders, separate_encryption_offers_audio_twice_and_answers_with_srtp) {
     channels own = record_of("G711A T38UDP", channels_type::local);
     own.key.suite = srtp_suite::aes128_80;
     channels_descriptor app(sip_side::app);
     app.set_offer(own, {}, true);
     EXPECT_EQ(streams_of(app.record), "1:G711A 2:G711A+");
-    app.set_offer(channels(app.record), {}, true); // as for a new key
+    app.set_offer(channels(app.record), {}, true); // as if a new key were needed
     EXPECT_EQ(streams_of(app.record), "1:G711A 2:G711A+");
     EXPECT_EQ(app.srtp_streams, 1u << 2);
 
@@ -139,7 +139,7 @@ TEST(sip_coders, separate_encryption_offers_audio_twice_and_answers_with_the_pro
     EXPECT_EQ(streams_of(app.record), "1:G711A");
 }
 
-TEST(sip_coders, keying_leaves_one_way_to_the_keys) {
+TEST(sip_coders, keying_leaves_one_method_of_key_exchange) {
     using namespace srtp_keying;
     const auto with = [](std::string_view ways) { // K: an SDES key, F: a fingerprint
         channels record;
@@ -171,7 +171,7 @@ TEST(sip_coders, keying_leaves_one_way_to_the_keys) {
     }
 }
 
-TEST(sip_coders, only_a_whole_101_in_a_format_list_is_blanked) {
+TEST(sip_coders, only_a_complete_101_in_a_format_list_is_blanked) {
     const std::pair<std::string, std::string> cases[] = {
         {"m=audio 10100 RTP/AVP 8 101 0", "m=audio 10100 RTP/AVP 8     0"},
         {"m=audio 101 RTP/AVP 1010 101", "m=audio 101 RTP/AVP 1010    "},

@@ -1,4 +1,4 @@
-// What a peer's INVITE, CANCEL, PRACK, UPDATE and BYE do to calls.
+// The effect of a peer's INVITE, CANCEL, PRACK, UPDATE and BYE on calls.
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
@@ -15,7 +15,7 @@ struct incoming_rig : sip_gateway_rig {
         request("INVITE", {headers, sdp_of_peer()});
         return listener.last<sig_event_setup>();
     }
-    // A second dialog of the peer.
+    // An INVITE with Replaces in a second dialog.
     void invite_replacing(const std::string& replaces) {
         second.call_id = "c2";
         receive(second.request("INVITE", {"Replaces: " + replaces + "\r\n", sdp_of_peer()}));
@@ -27,7 +27,7 @@ std::string shown_party(const party_number& number, const ucs2_text& name) {
     return (number.is_restricted() ? "R" : "") + std::string(number.digits()) + name.utf8();
 }
 
-TEST(sip_incoming, refused_invites_leave_nothing_behind) {
+TEST(sip_incoming, refused_invites_leave_no_objects) {
     const struct {
         const char* headers;
         std::string body;
@@ -106,7 +106,7 @@ TEST(sip_incoming, the_setup_names_both_parties) {
     }
 }
 
-TEST(sip_incoming, the_setup_has_what_else_the_invite_says) {
+TEST(sip_incoming, the_setup_has_the_other_data_of_the_invite) {
     incoming_rig rig;
     rig.peer.own = "\"Anna\" <sip:100@a>;tag=p";
     const sig_event_setup& setup =
@@ -125,9 +125,9 @@ TEST(sip_incoming, the_setup_has_what_else_the_invite_says) {
     EXPECT_EQ(rig.listener.last<fty_event_tarvelonics_remote_control>().control, 3);
 }
 
-// A phone that takes calls from anybody. He could listen to the room, take over its calls, or try
-// words on a signature of its password.
-TEST(sip_incoming, who_calls_a_phone_past_its_server_gets_nothing_but_the_call) {
+// The phone accepts calls from any address. Such a caller could listen to the room, take over its
+// calls, or test passwords on a signature.
+TEST(sip_incoming, a_caller_that_bypasses_the_server_gets_only_the_call) {
     const auto challenge = [](const char* realm) {
         return lib_string("Proxy-Authenticate: Digest realm=\"%s\", nonce=\"chosen\"\r\n", realm);
     };
@@ -173,7 +173,7 @@ TEST(sip_incoming, who_calls_a_phone_past_its_server_gets_nothing_but_the_call) 
     }
 }
 
-TEST(sip_incoming, a_gateway_that_takes_calls_from_anybody_hears_of_messages_from_its_server) {
+TEST(sip_incoming, a_gateway_open_to_all_callers_accepts_messages_only_from_its_server) {
     for (const bool past_server : {false, true}) {
         sip_rig rig;
         rig.add_registered({.port = 5060,
@@ -187,7 +187,7 @@ TEST(sip_incoming, a_gateway_that_takes_calls_from_anybody_hears_of_messages_fro
     }
 }
 
-TEST(sip_incoming, a_phone_that_takes_calls_from_anybody_takes_orders_from_its_server) {
+TEST(sip_incoming, a_phone_open_to_all_callers_accepts_commands_only_from_its_server) {
     for (const bool past_server : {false, true}) {
         sip_rig rig;
         const std::string contact =
@@ -212,7 +212,7 @@ TEST(sip_incoming, a_phone_that_takes_calls_from_anybody_takes_orders_from_its_s
         rig.request("INVITE", {"", sdp_of_peer()});
         rig.accept();
         rig.listener.heard();
-        EXPECT_EQ(orders().empty(), past_server); // nor does he get any by his call
+        EXPECT_EQ(orders().empty(), past_server); // nor does the caller get any through the call
     }
 }
 
@@ -247,7 +247,7 @@ TEST(sip_incoming, diversions_become_a_facility) {
     }
 }
 
-TEST(sip_incoming, whom_a_call_was_meant_for_has_not_forwarded_it) {
+TEST(sip_incoming, an_intermediate_target_has_not_forwarded_the_call) {
     for (const char* const before :
          {"", "<sip:200@10.0.0.2?Reason=SIP%3Bcause%3D503>;index=1.1,"}) {
         incoming_rig rig;
@@ -257,7 +257,7 @@ TEST(sip_incoming, whom_a_call_was_meant_for_has_not_forwarded_it) {
     }
 }
 
-TEST(sip_incoming, a_lost_refusal_is_repeated_until_its_ack) {
+TEST(sip_incoming, a_lost_refusal_is_retransmitted_until_its_ack) {
     incoming_rig rig;
     const std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
     rig.receive(invite);
@@ -271,7 +271,7 @@ TEST(sip_incoming, a_lost_refusal_is_repeated_until_its_ack) {
     EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
 }
 
-TEST(sip_incoming, a_copy_of_the_invite_that_comes_behind_its_ack_is_no_reinvite) {
+TEST(sip_incoming, a_late_copy_of_the_invite_after_its_ack_is_no_reinvite) {
     incoming_rig rig;
     const std::string invite = rig.peer.request("INVITE", {.body = sdp_of_peer()});
     rig.receive(invite);
@@ -306,7 +306,7 @@ TEST(sip_incoming, the_session_timer_is_agreed_within_bounds) {
     }
 }
 
-TEST(sip_incoming, overlapping_invites_bring_their_new_digits_until_the_call_proceeds) {
+TEST(sip_incoming, overlap_dialling_adds_digits_until_the_call_proceeds) {
     incoming_rig rig;
     EXPECT_FALSE(rig.offer("P-Sig-Options: Overlap-Dialing\r\n").sending_complete);
     app_call& app = rig.accept();
@@ -349,7 +349,7 @@ TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) 
     const struct {
         const char* headers;
         event first, second;
-        const char* sent; // '*' has SDP, '!' is reliable, '?' says that the call is waiting
+        const char* sent; // '*' has SDP, '!' is reliable, '?' reports call waiting
     } cases[] = {
         {"", sig_event_call_proc{}, sig_event_alert{.media = media}, "183 180 "},
         {"Require: 100rel\r\n", sig_event_progress{}, sig_event_alert{}, "183! 180! "},
@@ -385,7 +385,7 @@ TEST(sip_incoming, the_call_layer_reports_progress_with_or_without_early_media) 
     }
 }
 
-TEST(sip_incoming, the_caller_is_not_told_a_withheld_number_to_which_he_is_forwarded) {
+TEST(sip_incoming, a_withheld_forwarding_target_is_not_shown_to_the_caller) {
     incoming_rig rig;
     rig.offer();
     rig.accept().tell_facility(
@@ -403,7 +403,7 @@ TEST(sip_incoming, new_media_before_the_answer_are_offered_by_update) {
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
 }
 
-TEST(sip_incoming, the_ack_has_the_answer_when_the_peer_takes_no_update) {
+TEST(sip_incoming, the_ack_has_the_answer_if_the_peer_supports_no_update) {
     incoming_rig rig;
     rig.request("INVITE");
     app_call& app = rig.accept();
@@ -416,10 +416,10 @@ TEST(sip_incoming, the_ack_has_the_answer_when_the_peer_takes_no_update) {
     EXPECT_EQ(first_port_of(app.last<sig_event_channels>().media), 6000);
 }
 
-// A hold shows it: that waits while an exchange is open.
-TEST(sip_incoming, an_answer_that_can_not_come_any_more_is_not_awaited) {
+// A hold proves it, since it would wait for an open exchange.
+TEST(sip_incoming, an_answer_that_can_no_longer_come_is_not_awaited) {
     void (*const cases[])(incoming_rig&) = {
-        [](incoming_rig& rig) { rig.request("ACK"); }, // it should have brought the answer
+        [](incoming_rig& rig) { rig.request("ACK"); },              // it lacks the answer
         [](incoming_rig& rig) { rig.pass(32 * ticks_per_second); }, // no ACK at all
     };
     for (const auto happens : cases) {
@@ -434,7 +434,7 @@ TEST(sip_incoming, an_answer_that_can_not_come_any_more_is_not_awaited) {
     }
 }
 
-TEST(sip_incoming, audio_answers_a_switch_to_fax_only_when_the_peer_has_offered_it) {
+TEST(sip_incoming, audio_answers_a_switch_to_fax_only_if_the_peer_offered_it) {
     for (const auto& [audio, code] : {std::pair{"", "488"}, {";m=audio 6000 RTP/AVP 8", "200"}}) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
@@ -465,7 +465,7 @@ TEST(sip_incoming, a_change_of_the_call_type_is_reported) {
     }
 }
 
-TEST(sip_incoming, a_reinvite_without_offer_is_answered_in_the_ack_and_a_hold_waits_for_that) {
+TEST(sip_incoming, a_hold_waits_for_the_answer_in_the_ack_of_an_offerless_reinvite) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE");
@@ -478,7 +478,7 @@ TEST(sip_incoming, a_reinvite_without_offer_is_answered_in_the_ack_and_a_hold_wa
     EXPECT_EQ(rig.sent(), "INVITE");
 }
 
-TEST(sip_incoming, an_ack_that_lacks_the_answer_ends_the_exchange) {
+TEST(sip_incoming, an_ack_without_the_required_answer_ends_the_exchange) {
     sip_gateway_rig rig("/session-expires 90");
     rig.request("INVITE");
     app_call& app = rig.accept();
@@ -487,7 +487,7 @@ TEST(sip_incoming, an_ack_that_lacks_the_answer_ends_the_exchange) {
     rig.request("ACK");
     rig.sent();
     rig.pass(45 * ticks_per_second);
-    EXPECT_EQ(rig.sent(), "INVITE"); // else nobody would notice that the peer has gone
+    EXPECT_EQ(rig.sent(), "INVITE"); // otherwise a dead peer would go unnoticed
 }
 
 TEST(sip_incoming, an_update_changes_media_or_identity) {
@@ -511,7 +511,7 @@ TEST(sip_incoming, an_update_changes_media_or_identity) {
     EXPECT_TRUE(str::contains(rig.last("200").body(), "m=audio 4002 "));
 }
 
-TEST(sip_incoming, a_peer_that_moves_is_followed) {
+TEST(sip_incoming, a_peer_that_changes_its_address_is_followed) {
     const struct {
         const char *headers, *contact, *target, *first_hop;
     } cases[] = {
@@ -535,7 +535,7 @@ TEST(sip_incoming, a_peer_that_moves_is_followed) {
     }
 }
 
-TEST(sip_incoming, after_a_race_the_first_to_try_again_wins) {
+TEST(sip_incoming, after_glare_the_first_to_retry_wins) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
@@ -552,7 +552,7 @@ TEST(sip_incoming, after_a_race_the_first_to_try_again_wins) {
     EXPECT_EQ(rig.sent(), "200");
 }
 
-TEST(sip_incoming, after_a_race_for_an_offer_the_first_to_try_again_gets_one) {
+TEST(sip_incoming, after_glare_of_offerless_invites_the_first_to_retry_gets_an_offer) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
@@ -563,8 +563,8 @@ TEST(sip_incoming, after_a_race_for_an_offer_the_first_to_try_again_gets_one) {
     EXPECT_EQ(rig.sent(), "INVITE ACK 200");
 }
 
-// Other calls have left messages in half of the room.
-TEST(sip_incoming, in_busy_hours_a_call_tries_again_after_a_race) {
+// Messages of other calls take half of the available memory.
+TEST(sip_incoming, under_load_a_call_still_retries_after_glare) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     const std::list<SIPMessage> of_others(1100);
@@ -575,7 +575,7 @@ TEST(sip_incoming, in_busy_hours_a_call_tries_again_after_a_race) {
     EXPECT_EQ(rig.sent(), "INVITE ACK 200 INVITE");
 }
 
-TEST(sip_incoming, in_busy_hours_an_answer_is_repeated) {
+TEST(sip_incoming, under_load_an_answer_is_still_retransmitted) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     const std::list<SIPMessage> of_others(1100);
@@ -589,8 +589,8 @@ TEST(sip_incoming, in_busy_hours_an_answer_is_repeated) {
     EXPECT_EQ(rig.last("ACK").body(), answer);
 }
 
-// Else two joined parties, each behind a PBX of his own, would hear nothing.
-TEST(sip_incoming, over_tcp_only_wishes_for_an_offer_that_have_crossed_are_repeated) {
+// Otherwise two connected parties, each behind a PBX of its own, would hear nothing.
+TEST(sip_incoming, over_tcp_an_offerless_invite_is_retried_only_after_glare) {
     const struct {
         bool outgoing, crosses;
         unsigned ticks; // 0: never
@@ -614,7 +614,7 @@ TEST(sip_incoming, over_tcp_only_wishes_for_an_offer_that_have_crossed_are_repea
     }
 }
 
-TEST(sip_incoming, media_that_an_answer_has_told_are_not_offered_behind_it) {
+TEST(sip_incoming, media_sent_in_an_answer_are_not_offered_again) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
@@ -626,7 +626,7 @@ TEST(sip_incoming, media_that_an_answer_has_told_are_not_offered_behind_it) {
         told.channels = streams.encode();
         return told;
     };
-    const srtp_key key{.tag = 1, .suite = srtp_suite::aes128_80}; // the peer has none
+    const srtp_key key{.tag = 1, .suite = srtp_suite::aes128_80}; // the peer has no key
     app.tell(sig_event_channels{.media = media(channels_command::proposal, "first", key)});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=ice-ufrag:peer\r\n", 6002)});
     app.tell(sig_event_channels{.media = media(channels_command::select, "second", {})});
@@ -635,7 +635,7 @@ TEST(sip_incoming, media_that_an_answer_has_told_are_not_offered_behind_it) {
     EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
 
-TEST(sip_incoming, when_both_ask_for_an_offer_the_peer_is_asked_again) {
+TEST(sip_incoming, if_both_sides_want_an_offer_the_peer_is_asked_again) {
     incoming_rig rig;
     rig.request("INVITE");
     rig.accept().tell(sig_event_conn{.media = media_of("", channels_command::request)});
@@ -644,8 +644,8 @@ TEST(sip_incoming, when_both_ask_for_an_offer_the_peer_is_asked_again) {
     EXPECT_TRUE(rig.sent().ends_with("200 INVITE"));
 }
 
-// It is repeated after a 491.
-TEST(sip_incoming, a_lost_ack_stops_only_the_first_try_of_the_next_reinvite) {
+// The peer retries after the 491.
+TEST(sip_incoming, a_lost_ack_blocks_only_the_first_try_of_the_next_reinvite) {
     for (const bool ack_brings_answer : {false, true}) {
         incoming_rig rig;
         app_call& app = rig.connect_incoming();
@@ -662,7 +662,7 @@ TEST(sip_incoming, a_lost_ack_stops_only_the_first_try_of_the_next_reinvite) {
     }
 }
 
-TEST(sip_incoming, a_reinvite_stands_for_the_lost_ack_of_the_first_invite) {
+TEST(sip_incoming, a_reinvite_replaces_the_lost_ack_of_the_first_invite) {
     incoming_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer()});
     app_call& app = rig.accept();
@@ -680,7 +680,7 @@ TEST(sip_incoming, a_reinvite_stands_for_the_lost_ack_of_the_first_invite) {
     EXPECT_EQ(rig.sent(), "200");
 }
 
-TEST(sip_incoming, only_the_cancel_of_the_first_invite_ends_a_call) {
+TEST(sip_incoming, only_a_cancel_of_the_first_invite_ends_a_call) {
     incoming_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("CANCEL");
@@ -693,12 +693,12 @@ TEST(sip_incoming, only_the_cancel_of_the_first_invite_ends_a_call) {
     EXPECT_EQ(rig.sent(), "487 200");
     EXPECT_EQ(app.heard(), "SIG_CHANNELS");
 
-    // The call layer has answered an offer that no longer holds, so a new one is fetched.
+    // The call layer has answered an outdated offer, so a new one is requested.
     app.tell(sig_event_channels{.media = app_media(channels_command::select)});
     EXPECT_EQ(rig.sent(), "INVITE");
 }
 
-TEST(sip_incoming, bye_and_cancel_give_their_reasons) {
+TEST(sip_incoming, bye_and_cancel_state_their_reasons) {
     const struct {
         const char *method, *reason;
         uint8_t cause;
@@ -726,7 +726,7 @@ TEST(sip_incoming, bye_and_cancel_give_their_reasons) {
 
 // ---- Replaces
 
-TEST(sip_replaces, a_call_that_rings_is_answered_by_the_invite) {
+TEST(sip_replaces, the_invite_answers_a_ringing_call) {
     incoming_rig rig;
     app_call& app = rig.dial();
     rig.respond("INVITE", 180);
@@ -746,7 +746,7 @@ TEST(sip_replaces, a_call_that_rings_is_answered_by_the_invite) {
 
     rig.receive(rig.second.request("ACK"));
     rig.second.cseq = 0;
-    rig.invite_replacing(replaces); // a late copy
+    rig.invite_replacing(replaces); // a late retransmission
     EXPECT_EQ(rig.sent(), "");
 
     app.tell(sig_event_rel{});
@@ -754,7 +754,7 @@ TEST(sip_replaces, a_call_that_rings_is_answered_by_the_invite) {
     EXPECT_EQ(rig.last("BYE").header("To"), rig.second.own);
 }
 
-TEST(sip_replaces, for_a_connected_call_the_invite_waits_for_its_identity) {
+TEST(sip_replaces, the_invite_waits_for_the_identity_of_a_connected_call) {
     const struct {
         const char* more;
         void (*then)(incoming_rig&, app_call&);
@@ -779,7 +779,7 @@ TEST(sip_replaces, for_a_connected_call_the_invite_waits_for_its_identity) {
     }
 }
 
-TEST(sip_replaces, of_a_registered_phone_for_an_unknown_dialog_is_a_pickup) {
+TEST(sip_replaces, from_a_registered_phone_for_an_unknown_dialog_is_a_pickup) {
     sip_registrar_rig rig;
     rig.admit(7);
     rig.request("INVITE",
@@ -791,7 +791,7 @@ TEST(sip_replaces, of_a_registered_phone_for_an_unknown_dialog_is_a_pickup) {
 
 } // namespace
 
-TEST(sip_incoming, a_call_whose_answer_is_never_acknowledged_ends) {
+TEST(sip_incoming, a_call_without_an_ack_for_its_answer_ends) {
     sip_gateway_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer()});
     app_call& app = rig.accept();

@@ -1,4 +1,4 @@
-// Offer and answer in whole calls, whose media end here or are relayed.
+// Offer and answer in whole calls whose media end in this device or are relayed.
 #include "common/media/stun_client.h"
 #include "common/os/log_events.h"
 #include "common/voip/ph_event.h"
@@ -37,9 +37,9 @@ protected:
                                                            .t38_port = uint16_t(port + 2),
                                                            .audio = ice});
         serial_queue_run();
-        app.channel.tell(channel_event_media_reject{}); // nobody borrows it
+        app.channel.tell(channel_event_media_reject{}); // the channel isn't lent
     }
-    // What the engine was told since the last call, without repetitions.
+    // The settings that the media engine received since the last call.
     std::string engine() {
         std::string told, last;
         std::istringstream all(std::exchange(rig.kernel.debug, {}));
@@ -68,7 +68,7 @@ private:
     std::unique_ptr<module_entity> media_;
 };
 
-TEST_F(sip_local_media, an_incoming_call_gets_ports_a_coder_and_a_key) {
+TEST_F(sip_local_media, an_incoming_call_gets_ports_a_codec_and_a_key) {
     app_call& app = answer(
         "m=audio 6000 RTP/SAVP 0 8 96;a=rtpmap:96 telephone-event/8000;" + crypto_line,
         {.coder = coder::g711a, .frame = 30, .exclusive = true, .srtp = srtp_suite::aes128_32});
@@ -94,7 +94,7 @@ TEST_F(sip_local_media, an_incoming_call_gets_ports_a_coder_and_a_key) {
     EXPECT_NE(renewed, key);
 }
 
-TEST_F(sip_local_media, a_protected_call_has_its_key_again_after_a_hold_in_the_clear) {
+TEST_F(sip_local_media, an_encrypted_call_gets_its_key_back_after_an_unencrypted_hold) {
     const std::string offer = "m=audio 6000 RTP/SAVP 8;" + crypto_line;
     answer(offer, {.coder = coder::g711a, .srtp = srtp_suite::aes128_32});
     rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=inactive", 2));
@@ -105,8 +105,8 @@ TEST_F(sip_local_media, a_protected_call_has_its_key_again_after_a_hold_in_the_c
     EXPECT_TRUE(back.starts_with("m=audio 16384 RTP/SAVP 8 13;a=crypto:3 ")) << back;
 }
 
-// Its peer may have gone meanwhile, and hand the call on.
-TEST_F(sip_local_media, a_key_that_was_refused_is_no_news_after_a_hold) {
+// The peer may have transferred the call meanwhile.
+TEST_F(sip_local_media, a_refused_key_is_ignored_again_after_a_hold) {
     const std::string offer = "m=audio 6000 RTP/AVP 8;" + crypto_line;
     answer(offer, {.coder = coder::g711a});
     rig.request("INVITE", offering(offer + ";a=inactive", 2));
@@ -125,7 +125,7 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
     const struct {
         std::string offer;
         std::string media;
-        std::string part; // in the handshake
+        std::string part; // DTLS role in the handshake
     } cases[] = {
         {"m=audio 6000 RTP/SAVP 8;" + print, "m=audio 16384 RTP/SAVP 8 13"},
         {print + ";m=audio 6000 RTP/SAVP 8", "m=audio 16384 RTP/SAVP 8 13"},
@@ -152,7 +152,7 @@ TEST_F(sip_local_media, dtls_needs_no_candidates) {
     }
 }
 
-TEST_F(sip_local_media, a_plain_peer_may_hand_the_call_on_to_one_with_dtls) {
+TEST_F(sip_local_media, a_plain_peer_may_transfer_the_call_to_one_with_dtls) {
     rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
     app_call& app = rig.accept();
     app.channel.tell(channel_event_init{{.coder = coder::g711a}});
@@ -170,7 +170,7 @@ TEST_F(sip_local_media, a_plain_peer_may_hand_the_call_on_to_one_with_dtls) {
     EXPECT_TRUE(answer().starts_with("m=audio 16384 RTP/SAVP 8 13;a=fingerprint:")) << answer();
 }
 
-TEST_F(sip_local_media, who_asks_for_an_offer_on_hold_gets_dtls_again) {
+TEST_F(sip_local_media, an_offerless_invite_during_a_hold_gets_dtls_again) {
     rig.request("INVITE",
                 offering("m=audio 6000 RTP/SAVP 8;a=fingerprint:sha-256 " + std::string(95, 'A')));
     app_call& app = rig.accept();
@@ -189,7 +189,7 @@ TEST_F(sip_local_media, who_asks_for_an_offer_on_hold_gets_dtls_again) {
         << offer;
 }
 
-TEST_F(sip_local_media, a_suite_is_answered_under_the_name_that_was_offered) {
+TEST_F(sip_local_media, a_suite_is_answered_under_its_offered_name) {
     for (const std::string name : {"AES_CM_256_HMAC_SHA1_80", "AES_256_CM_HMAC_SHA1_80"}) {
         rig.peer = {.call_id = name};
         answer("m=audio 6000 RTP/SAVP 8;a=crypto:1 " + name + " inline:" + std::string(64, 'a'),
@@ -210,15 +210,15 @@ TEST_F(sip_local_media, the_channel_answers_reinvites_itself) {
     rig.sent();
 
     rig.request("INVITE", offering("m=image 6200 udptl t38", 3));
-    EXPECT_TRUE(rig.sent().ends_with("488")); // it has no fax, and goes on with its audio
+    EXPECT_TRUE(rig.sent().ends_with("488")); // it has no fax, and keeps its audio
     EXPECT_TRUE(engine().ends_with("sendrecv;media_config 17 10.0.0.9:6100;"));
     rig.request("ACK");
 
-    app.channel.tell(ph_event_dtmf{.digit = '5'}); // the peer has no payload type for it
+    app.channel.tell(ph_event_dtmf{.digit = '5'}); // the peer has no payload type for digits
     EXPECT_EQ(rig.sent(), "INFO");
 }
 
-TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_brings_the_audio_back) {
+TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_restores_the_audio) {
     app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a, .fax = true});
     app.channel.tell(channel_event_init{{.coder = coder::t38tcp}});
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=image 16386 udptl t38");
@@ -233,7 +233,7 @@ TEST_F(sip_local_media, a_fax_tone_offers_t38_and_a_refusal_brings_the_audio_bac
     EXPECT_EQ(app.channel.last<channel_event_init>().config.coder, coder::t38udp);
 }
 
-TEST_F(sip_local_media, a_relay_offers_its_own_ports_and_keeps_its_coder) {
+TEST_F(sip_local_media, a_relay_offers_its_own_ports_and_keeps_its_codec) {
     app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
                               .media = media_of("G711u G711A", proposal, relay)});
     EXPECT_EQ(rig.sent(), "");
@@ -253,7 +253,7 @@ TEST_F(sip_local_media, a_relay_offers_its_own_ports_and_keeps_its_coder) {
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
 }
 
-TEST_F(sip_local_media, updates_and_requests_for_an_offer_are_answered_by_the_channel) {
+TEST_F(sip_local_media, the_channel_answers_updates_and_offerless_invites) {
     for (const channels_type type : {local, relay}) {
         rig.peer = {.call_id = type == local ? "local" : "relay"};
         app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a}, "G711A", type);
@@ -264,7 +264,7 @@ TEST_F(sip_local_media, updates_and_requests_for_an_offer_are_answered_by_the_ch
         EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
 
         rig.request("INVITE");
-        if (type == relay) // only its other side knows what can be offered
+        if (type == relay) // only the relay's other side knows what to offer
             app.tell(sig_event_channels{.media = media_of("G711A", proposal, relay)});
         ASSERT_EQ(rig.sent(), "200");
         EXPECT_TRUE(lines_of(rig.last("200").body()).starts_with("m=audio 16384 "));
@@ -281,7 +281,7 @@ TEST_F(sip_local_media, updates_and_requests_for_an_offer_are_answered_by_the_ch
     }
 }
 
-TEST_F(sip_local_media, a_relay_that_asks_for_an_offer_answers_it_in_the_ack) {
+TEST_F(sip_local_media, a_relay_that_requests_an_offer_answers_it_in_the_ack) {
     app_call& app =
         rig.dial({.cdpn = party_number::from_text("100"), .media = media_of("", request, relay)});
     EXPECT_EQ(rig.last("INVITE").body(), "");
@@ -294,7 +294,7 @@ TEST_F(sip_local_media, a_relay_that_asks_for_an_offer_answers_it_in_the_ack) {
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6000;sendrecv;"));
 }
 
-TEST_F(sip_local_media, a_setup_goes_on_when_an_unpause_takes_the_ports_that_it_waits_for) {
+TEST_F(sip_local_media, a_setup_continues_when_an_unpause_takes_the_ports_it_waits_for) {
     app_call& app = rig.dial(
         {.cdpn = party_number::from_text("100"), .media = media_of("G711A", proposal, relay)});
     app.channel.tell(channel_event_unpause{});
@@ -306,7 +306,7 @@ TEST_F(sip_local_media, a_setup_goes_on_when_an_unpause_takes_the_ports_that_it_
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 16384 RTP/AVP 0 101 13");
 }
 
-TEST_F(sip_local_media, candidates_are_offered_and_behind_a_nat_the_outer_one_is_the_address) {
+TEST_F(sip_local_media, candidates_are_offered_and_behind_a_nat_the_outside_address_is_used) {
     const candidate_section ice{
         .usr = "user",
         .pwd = "password",
@@ -328,7 +328,7 @@ TEST_F(sip_local_media, candidates_are_offered_and_behind_a_nat_the_outer_one_is
     EXPECT_EQ(offered(), "m=audio 7000 RTP/AVP 8 13;c=IN IP4 203.0.113.5;a=ice-ufrag:user");
 }
 
-TEST_F(sip_local_media, a_pause_with_a_coder_offers_music) {
+TEST_F(sip_local_media, a_pause_with_a_codec_offers_music) {
     app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
     app.channel.tell(channel_event_pause{coder::g711u});
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"m=", "a=send"}),
@@ -347,7 +347,7 @@ TEST_F(sip_local_media, without_ports_the_call_is_released) {
     EXPECT_TRUE(app.channel.heard().ends_with("PH-DEACTIVATE"));
 }
 
-TEST_F(sip_local_media, a_pause_holds_the_peer_and_the_unpause_brings_new_ports) {
+TEST_F(sip_local_media, a_pause_holds_the_peer_and_the_unpause_offers_new_ports) {
     app_call& app = answer("m=audio 6000 RTP/AVP 8", {.coder = coder::g711a});
     app.channel.tell(channel_event_pause{});
     EXPECT_TRUE(fake_channel::all.back()->closed);
@@ -366,7 +366,7 @@ TEST_F(sip_local_media, a_pause_holds_the_peer_and_the_unpause_brings_new_ports)
     EXPECT_TRUE(engine().ends_with("media_config 16 10.0.0.9:6100;sendrecv;"));
 }
 
-TEST_F(sip_local_media, unpause_and_release_wait_for_a_channel_that_is_on_offer) {
+TEST_F(sip_local_media, unpause_and_release_wait_for_a_channel_on_offer) {
     for (const bool release : {false, true}) {
         app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
                                   .media = media_of("G711A", proposal, local, 0)});

@@ -1,4 +1,4 @@
-// Offer and answer in whole calls, whose media run elsewhere.
+// Offer and answer in whole calls whose media end elsewhere.
 #include "common/os/log_events.h"
 #include "common/protocol/sip/negotiation/sip_media_events.h"
 #include "common/voip/channel_event.h"
@@ -13,7 +13,7 @@ namespace {
 
 using enum channels_command;
 
-TEST(sip_media, sdp_becomes_channels_and_their_answer_sdp) {
+TEST(sip_media, sdp_becomes_a_descriptor_and_its_answer_becomes_sdp) {
     const std::string dtmf = ";a=rtpmap:101 telephone-event/8000";
     const struct {
         const char* options;
@@ -21,7 +21,7 @@ TEST(sip_media, sdp_becomes_channels_and_their_answer_sdp) {
         const char *heard, *answer, *sent;
     } cases[] = {
         {"", "m=audio 6000 RTP/AVP 0 8 101" + dtmf, "G711u G711A DTMF", "G711A G711u DTMF",
-         "m=audio 4000 RTP/AVP 0 101 13;a=sendrecv"}, // a peer nearby has its way
+         "m=audio 4000 RTP/AVP 0 101 13;a=sendrecv"}, // the codec order of a local peer counts
         {"/rem-cn-capability", "m=audio 6000 RTP/AVP 8;a=sendonly", "G711A", "G711A DTMF",
          "m=audio 4000 RTP/AVP 8;a=sendrecv"},
         {"", "m=video 6002 RTP/AVP 99;a=rtpmap:99 H264/90000;m=audio 6000 RTP/AVP 8", "H264 G711A",
@@ -55,7 +55,7 @@ TEST(sip_media, sdp_becomes_channels_and_their_answer_sdp) {
     }
 }
 
-TEST(sip_media, without_a_common_coder_the_call_ends) {
+TEST(sip_media, without_a_common_codec_the_call_ends) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8"));
     app_call& app = rig.accept();
@@ -110,8 +110,9 @@ TEST(sip_media, refused_streams_keep_their_line_in_later_offers) {
               "m=text 0 RTP/AVP 98;m=audio 4002 RTP/AVP 8 13;m=video 0 RTP/AVP 102");
 }
 
-// The other phone has offered these streams, and the callee may write our lines back to us.
-TEST(sip_media, refused_streams_keep_their_line_in_calls_that_begin_here) {
+// The other phone has offered these streams, and the callee may copy our SDP lines into its own
+// offer.
+TEST(sip_media, refused_streams_keep_their_line_in_outgoing_calls) {
     const std::string text_line = "m=text 0 RTP/AVP 98;";
     for (const char* way : {"a=sendonly", "a=inactive"}) {
         SCOPED_TRACE(way);
@@ -130,14 +131,13 @@ TEST(sip_media, refused_streams_keep_their_line_in_calls_that_begin_here) {
     }
 }
 
-// Its lines are none of the session.
-TEST(sip_media, after_a_refused_offer_the_streams_are_as_before) {
+TEST(sip_media, a_refused_offer_leaves_the_streams_unchanged) {
     for (const char* offer : {"m=text 7 RTP/AVP 98", "m=image 6000 udptl t38"}) {
         SCOPED_TRACE(offer);
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
         rig.request("INVITE", offering(offer, 2));
-        if (!app.heard().empty()) // else it was refused at once
+        if (!app.heard().empty()) // else it was refused immediately
             app.tell(sig_event_channels{.media = media_of("G711A", select)});
         EXPECT_EQ(rig.sent(), "488");
         rig.request("ACK");
@@ -147,7 +147,7 @@ TEST(sip_media, after_a_refused_offer_the_streams_are_as_before) {
 }
 
 // Many phones make a new key for each description.
-TEST(sip_media, the_other_side_learns_the_new_key_or_port_of_who_was_held) {
+TEST(sip_media, a_new_port_of_a_held_party_is_reported_to_the_other_side) {
     for (const char* now : {"m=audio 6000 RTP/AVP 8", "m=audio 6002 RTP/AVP 8"}) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();
@@ -160,8 +160,8 @@ TEST(sip_media, the_other_side_learns_the_new_key_or_port_of_who_was_held) {
     }
 }
 
-// He got the offer or the answer of somebody who holds.
-TEST(sip_media, a_new_party_hears_that_who_held_the_last_one_retrieves) {
+// The new party has got an offer or answer from a phone that holds.
+TEST(sip_media, new_party_is_notified_when_the_holder_retrieves) {
     static const auto of_holder = [](channels_command command) {
         return sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), command);
     };
@@ -211,7 +211,7 @@ TEST(sip_media, a_new_party_hears_that_who_held_the_last_one_retrieves) {
     }
 }
 
-TEST(sip_media, who_was_held_hears_of_his_retrieval_whatever_he_has_offered) {
+TEST(sip_media, a_held_party_is_notified_of_its_retrieval_whatever_it_has_offered) {
     for (const bool in_answer : {true, false}) {
         SCOPED_TRACE(in_answer ? "he hears of the hold in an answer" : "he was told before");
         sip_gateway_rig rig;
@@ -220,7 +220,7 @@ TEST(sip_media, who_was_held_hears_of_his_retrieval_whatever_he_has_offered) {
             app.tell_facility(fty_event_hold_notify{});
             rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
         }
-        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3)); // he has moved
+        rig.request("INVITE", offering("m=audio 6100 RTP/AVP 8", 3)); // it has changed its port
         app.tell(sig_event_channels{
             .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8;a=sendonly"), select)});
         rig.request("ACK");
@@ -247,7 +247,7 @@ TEST(sip_media, a_refresh_neither_holds_nor_retrieves) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body(), {"a=send"}), "a=sendonly");
 }
 
-TEST(sip_media, who_still_holds_has_not_retrieved) {
+TEST(sip_media, a_party_that_still_holds_has_not_retrieved) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE", offering("m=audio 6000 RTP/AVP 8;a=sendonly", 2));
@@ -261,7 +261,7 @@ TEST(sip_media, who_still_holds_has_not_retrieved) {
     EXPECT_FALSE(str::contains(app.heard(), "FTY_RETRIEVE_NOTIFY"));
 }
 
-TEST(sip_media, the_peers_offer_comes_before_one_that_has_not_left) {
+TEST(sip_media, the_peers_offer_comes_before_an_unsent_one) {
     for (const bool is_retrieved : {true, false}) {
         SCOPED_TRACE(is_retrieved ? "the call layer is asked for it" : "it was refused with keys");
         sip_gateway_rig rig;
@@ -284,7 +284,7 @@ TEST(sip_media, the_peers_offer_comes_before_one_that_has_not_left) {
     }
 }
 
-TEST(sip_media, closed_streams_are_no_offer) {
+TEST(sip_media, closed_streams_are_not_offered) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     channels closed = record_of("G711A");
@@ -293,8 +293,8 @@ TEST(sip_media, closed_streams_are_no_offer) {
     EXPECT_EQ(rig.sent(), "");
 }
 
-// Both have asked for an offer at once, and the old one stood for it.
-TEST(sip_media, an_offer_that_overtakes_the_answer_to_another_is_told) {
+// Both sides wanted an offer at once, and the old media were reported as the peer's offer.
+TEST(sip_media, an_offer_that_arrives_before_an_answer_is_reported) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     app.tell(sig_event_channels{.media = {.command = request, .channel = -1}});
@@ -308,7 +308,7 @@ TEST(sip_media, an_offer_that_overtakes_the_answer_to_another_is_told) {
     EXPECT_EQ(port(), 6100);
 }
 
-TEST(sip_media, who_asks_for_an_offer_gets_the_words_of_the_other_phone) {
+TEST(sip_media, an_offerless_invite_gets_the_unchanged_offer_of_the_other_phone) {
     const std::string offer =
         sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 96 8;a=rtpmap:96 opus/48000/2");
     sip_gateway_rig rig;
@@ -318,14 +318,14 @@ TEST(sip_media, who_asks_for_an_offer_gets_the_words_of_the_other_phone) {
     EXPECT_EQ(rig.last("200").body(), offer);
 }
 
-// The peer and the call layer ask each other for an offer.
-TEST(sip_media, no_response_lacks_the_offer_that_was_asked_for) {
+// The peer and the call layer both want an offer from each other.
+TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
     const auto asks = [](app_call& app) {
         app.tell(sig_event_channels{.media = {.command = request, .channel = -1}});
     };
     sip_gateway_rig rig;
     rig.request("INVITE");
-    app_call& app = rig.accept(); // a conference
+    app_call& app = rig.accept(); // plays a conference
     app.tell(sig_event_conn{.media = media_of("", select)});
     asks(app);
     EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
@@ -347,7 +347,7 @@ TEST(sip_media, no_response_lacks_the_offer_that_was_asked_for) {
     }
 }
 
-TEST(sip_media, a_call_in_opus_can_be_held) {
+TEST(sip_media, a_call_with_opus_can_be_held) {
     const std::string opus = "m=audio 6000 RTP/AVP 96 97;c=IN IP4 10.0.0.8;a=rtpmap:96 "
                              "opus/48000/2;a=rtpmap:97 telephone-event/48000";
     sip_gateway_rig rig;
@@ -368,10 +368,10 @@ TEST(sip_media, a_call_in_opus_can_be_held) {
               "c=IN IP4 10.0.0.8;" + opus + ";a=sendonly");
 }
 
-TEST(sip_media, channels_wait_for_the_open_invite_and_the_newest_count) {
+TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
-    app.tell(sig_event_channels{.media = media_of("G711A", proposal)}); // nothing new
+    app.tell(sig_event_channels{.media = media_of("G711A", proposal)}); // unchanged
     EXPECT_EQ(rig.sent(), "");
     EXPECT_EQ(said(app.last<sig_event_channels>().media), "SELECT G711A");
 
@@ -384,7 +384,7 @@ TEST(sip_media, channels_wait_for_the_open_invite_and_the_newest_count) {
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4006 RTP/AVP 8 13");
 }
 
-TEST(sip_media, an_answer_that_does_not_come_costs_the_reinvite_but_not_the_call) {
+TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE", offering("m=audio 6100 RTP/AVP 0", 2));
@@ -401,8 +401,8 @@ TEST(sip_media, an_answer_that_does_not_come_costs_the_reinvite_but_not_the_call
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
 }
 
-// It comes from another phone, which may take three seconds. Were it too late, both would be asked
-// again, without end.
+// The answer comes from another phone, which may take three seconds. If it came too late, both
+// phones would be asked again and again.
 TEST(sip_media, an_ack_waits_for_the_answer_of_a_slow_phone) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
@@ -414,10 +414,10 @@ TEST(sip_media, an_ack_waits_for_the_answer_of_a_slow_phone) {
     EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
-TEST(sip_media, after_an_unpause_the_references_decide_who_acts) {
+TEST(sip_media, after_an_unpause_the_references_decide_which_side_acts) {
     const struct {
-        bool own_offer;    // of an INVITE that is still open
-        const char* other; // the other side's
+        bool own_offer;    // in an INVITE that is still open
+        const char* other; // the offer of the other side
         uint32_t other_ref;
         const char *heard, *sent;
     } cases[] = {
@@ -456,7 +456,7 @@ TEST(sip_media, after_an_unpause_the_references_decide_who_acts) {
     }
 }
 
-TEST(sip_media, a_transfer_does_not_wait_for_an_answer_that_the_ack_lacks) {
+TEST(sip_media, a_transfer_does_not_wait_for_an_answer_missing_in_the_ack) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_outgoing();
     app.tell(sig_event_channels{.media = media_of("", request)});
@@ -467,7 +467,7 @@ TEST(sip_media, a_transfer_does_not_wait_for_an_answer_that_the_ack_lacks) {
     EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 6100 RTP/AVP 0 13");
 }
 
-TEST(sip_media, a_call_is_secure_while_both_sides_say_so) {
+TEST(sip_media, a_call_is_secure_while_both_sides_report_it) {
     sip_gateway_rig rig("", sip_option::secure_call_type, sip_protocol::tls);
     sip_extra offer = offering("m=audio 6000 RTP/SAVP 8;" + crypto_line);
     offer.headers = "X-Siemens-Call-Type: ST-secure\r\n";
@@ -485,17 +485,17 @@ TEST(sip_media, a_call_is_secure_while_both_sides_say_so) {
     EXPECT_EQ(rig.last("INVITE").header("X-Siemens-Call-Type"), "ST-insecure");
 }
 
-// ---- Two calls that the call layer has joined
+// ---- Two calls connected by the call layer
 
 class sip_joined_media : public testing::TestWithParam<bool> {
 protected:
-    // Passes on what either call and its channel say of media, until both are silent.
+    // Passes on media events of both calls and their channels until there are no more.
     void pass_on() {
         for (bool any = true; std::exchange(any, false);)
             for (const auto& [from, to] : {std::pair{a, b}, std::pair{b, a}})
                 any |= forward(*from, *to) | forward(from->channel, to->channel);
     }
-    void unpause() { // the parameter says who has the higher reference
+    void unpause() { // the parameter selects the side with the higher reference
         for (app_call* app : {GetParam() ? a : b, GetParam() ? b : a}) {
             ++rig.kernel.unique_id;
             app->channel.tell(channel_event_unpause{});
@@ -519,7 +519,7 @@ private:
 };
 INSTANTIATE_TEST_SUITE_P(sip, sip_joined_media, testing::Bool());
 
-TEST_P(sip_joined_media, one_peer_is_asked_for_an_offer_and_gets_the_answer_of_the_other) {
+TEST_P(sip_joined_media, one_peer_gets_an_offerless_invite_and_the_answer_of_the_other) {
     a = &rig.connect_outgoing();
     b = &rig.connect_outgoing();
     a->forget();
@@ -544,7 +544,7 @@ TEST_P(sip_joined_media, one_peer_is_asked_for_an_offer_and_gets_the_answer_of_t
     EXPECT_EQ(rig.last("ACK").body(), answer.body);
 }
 
-TEST_P(sip_joined_media, each_peer_hears_of_the_streams_of_its_own_session) {
+TEST_P(sip_joined_media, each_peer_gets_the_streams_of_its_own_session) {
     const std::string sound = "m=audio 6000 RTP/AVP 8",
                       refused_video = sound + ";m=video 0 RTP/AVP 96";
     rig.request("INVITE", offering(sound + ";m=video 6002 RTP/AVP 96;a=rtpmap:96 H264/90000"));
@@ -562,7 +562,7 @@ TEST_P(sip_joined_media, each_peer_hears_of_the_streams_of_its_own_session) {
     rig.sent();
 
     unpause();
-    for (const bool offers : {false, true}) { // the first to be asked makes the offer
+    for (const bool offers : {false, true}) { // the peer that is asked first makes the offer
         ASSERT_EQ(rig.sent(), "INVITE");
         EXPECT_EQ(lines_of(rig.last("INVITE").body()), offers ? refused_video : "");
         rig.respond("INVITE", 200,
@@ -597,7 +597,7 @@ TEST_P(sip_joined_media, streams_keep_their_order_in_each_session) {
     EXPECT_EQ(lines_of(rig.last("ACK").body()), offer);
 }
 
-TEST_P(sip_joined_media, an_invite_without_offer_goes_on_without_one) {
+TEST_P(sip_joined_media, an_offerless_invite_is_passed_on_without_an_offer) {
     rig.request("INVITE");
     a = &rig.accept();
     b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = -1}});
@@ -619,7 +619,7 @@ TEST_P(sip_joined_media, an_invite_without_offer_goes_on_without_one) {
     EXPECT_EQ(rig.last("ACK").body(), answer.body);
 }
 
-TEST_P(sip_joined_media, a_new_call_gets_the_offer_of_a_peer_that_was_held) {
+TEST_P(sip_joined_media, a_new_call_gets_the_offer_of_a_formerly_held_peer) {
     a = &rig.connect_incoming();
     a->channel.tell(channel_event_pause{});
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8;a=recvonly", 2));
@@ -627,7 +627,7 @@ TEST_P(sip_joined_media, a_new_call_gets_the_offer_of_a_peer_that_was_held) {
     rig.sent();
     b = &rig.dial({.cdpn = party_number::from_text("300"), .media = {.channel = -1}});
     unpause();
-    for (const unsigned port : {6100, 6200}) { // whichever is asked first makes the offer
+    for (const unsigned port : {6100, 6200}) { // the peer that is asked first makes the offer
         ASSERT_EQ(rig.sent(), "INVITE");
         EXPECT_EQ(lines_of(rig.last("INVITE").body()),
                   port == 6100 ? "" : "m=audio 6100 RTP/AVP 8");

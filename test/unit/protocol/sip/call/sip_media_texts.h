@@ -1,4 +1,4 @@
-// Session descriptions and channels records in few words, for tables.
+// Short forms of SDP and media descriptors, for tables.
 #pragma once
 
 #include "common/media/sdp/sdp.h"
@@ -14,7 +14,7 @@ namespace tarv_os {
 inline const std::string crypto_line =
     "a=crypto:3 AES_CM_128_HMAC_SHA1_80 inline:S0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tLS0tL";
 
-// The lines that begin with one of these.
+// The SDP lines that begin with one of `starts`.
 inline std::string lines_of(const std::string& sdp,
                             std::initializer_list<const char*> starts = {"m="}) {
     std::string found;
@@ -26,7 +26,7 @@ inline std::string lines_of(const std::string& sdp,
     return found;
 }
 
-// "G711A G729 DTMF", as the call layer has them: without streams.
+// "G711A G729 DTMF" as a descriptor of the call layer, which has no streams.
 inline channels record_of(const std::string& coders, channels_type type = channels_type::remote,
                           uint16_t port = 4000) {
     channels record{.type = type};
@@ -63,7 +63,7 @@ inline call_media protected_media_of(const char* coders,
     return {.channels = record.encode(), .command = command, .channel = -1};
 }
 
-// What the call layer has from a SIP call on its other side.
+// Media as the call layer receives them from a SIP call on its other side.
 inline call_media sdp_media(const std::string& sdp, channels_command command) {
     channels record{.type = channels_type::remote};
     channels_from_sdp(sdp, record);

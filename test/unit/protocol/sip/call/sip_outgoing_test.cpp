@@ -1,4 +1,4 @@
-// What becomes of an INVITE that this side sends, and of the call that it has set up.
+// The outcome of an INVITE sent by this side, and of the resulting call.
 #include "common/protocol/sip/call/sip_call.h"
 #include "common/protocol/sip/provider/sip_aliases.h"
 #include "test/unit/protocol/sip/sip_rig.h"
@@ -49,7 +49,7 @@ sig_event_info digits(const char* number) {
     return {.cdpn = party_number::from_text(number)};
 }
 
-TEST(sip_outgoing, the_invite_tells_who_has_diverted_the_call) {
+TEST(sip_outgoing, the_invite_names_the_diverting_party) {
     outgoing_rig rig;
     rig.dial({.cdpn = party_number::from_text("100"),
               .facilities = {{event_to_packet(fty_event_diverting_leg2{
@@ -74,7 +74,7 @@ TEST(sip_outgoing, a_rejection_gives_its_cause) {
         {486, "Reason: Q.850;cause=34\r\n", "SIG_REL", 34},
         {486, "Reason: SIP;cause=600\r\n", "SIG_REL", 17},
         {499, "", "SIG_REL", 0},
-        // Nothing is there to be tried again.
+        // There is nothing to retry.
         {422, "", "SIG_REL", 0},
         {481, "", "SIG_REL", 41},
         {488, "", "SIG_REL", 88},
@@ -122,7 +122,7 @@ TEST(sip_outgoing, provisional_responses_reach_the_call_layer) {
     }
 }
 
-TEST(sip_outgoing, a_withheld_number_stays_so_when_the_call_is_forwarded_to_it) {
+TEST(sip_outgoing, a_withheld_number_stays_withheld_in_a_forwarded_call) {
     for (const auto& [user, shown] : {std::pair{"7", "R7"}, {"al", ""}}) {
         outgoing_rig rig;
         app_call& app = rig.call_out();
@@ -135,7 +135,7 @@ TEST(sip_outgoing, a_withheld_number_stays_so_when_the_call_is_forwarded_to_it) 
     }
 }
 
-TEST(sip_outgoing, the_answer_tells_who_is_there) {
+TEST(sip_outgoing, the_answer_names_the_connected_party) {
     outgoing_rig rig;
     app_call& app = rig.call_out();
     rig.respond("INVITE", 200,
@@ -147,11 +147,11 @@ TEST(sip_outgoing, the_answer_tells_who_is_there) {
     EXPECT_TRUE(conn.cn.is_restricted());
     EXPECT_EQ(byte_view(conn.display).characters(), "lunch");
     EXPECT_EQ(app.last<fty_event_name_identification>().name, "Al");
-    // It had no answer to the offer.
+    // The response had no answer to the offer.
     EXPECT_EQ(channels_first_coder(channels::decode(conn.media.channels)), coder::g711a);
 }
 
-TEST(sip_outgoing, an_answer_that_can_not_be_read_leaves_a_call_that_can_be_held) {
+TEST(sip_outgoing, an_unreadable_answer_leaves_a_call_that_can_be_held) {
     outgoing_rig rig;
     app_call& app = rig.call_out();
     rig.respond("INVITE", 200, {.body = "no description"});
@@ -191,7 +191,7 @@ TEST(sip_outgoing, redirects_are_followed) {
 }
 
 // The called party may have named any host.
-TEST(sip_outgoing, a_password_is_signed_only_for_the_server_and_its_domain) {
+TEST(sip_outgoing, a_password_is_used_only_for_the_server_and_its_domain) {
     const std::pair<const char*, bool> cases[] = {
         {"", true},
         {"<sip:100@10.0.0.10>", false},
@@ -212,7 +212,7 @@ TEST(sip_outgoing, a_password_is_signed_only_for_the_server_and_its_domain) {
             rig.peer.contact = redirected_to;
             rig.respond("INVITE", 302);
             if (!rig.dns.asked().empty()) {
-                rig.dns.answer(dns_result::nxdomain); // there is no record for its SIP servers
+                rig.dns.answer(dns_result::nxdomain); // no SRV record
                 rig.dns.answer(dns_a{second_address});
             }
         }
@@ -244,7 +244,7 @@ TEST(sip_outgoing, a_redirect_to_a_name_waits_for_its_address) {
             app.tell(sig_event_rel{});
         else if (ended)
             rig.admin.tell(module_event_stop{.what = 3});
-        rig.dns.answer(dns_result::nxdomain); // there is no record for its SIP servers
+        rig.dns.answer(dns_result::nxdomain); // no SRV record
         if (ip_addr_is_any(each.address))
             rig.dns.answer(dns_result::nxdomain);
         else
@@ -266,7 +266,7 @@ TEST(sip_outgoing, the_fourth_redirect_ends_the_call) {
     EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
 }
 
-TEST(sip_outgoing, a_redirect_to_somebody_else_is_for_the_call_layer) {
+TEST(sip_outgoing, a_redirect_to_another_user_goes_to_the_call_layer) {
     outgoing_rig rig;
     app_call& app = rig.call_out();
     rig.redirect(302, "<sip:7@10.0.0.9>");
@@ -280,7 +280,7 @@ TEST(sip_outgoing, a_redirect_to_somebody_else_is_for_the_call_layer) {
     EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
 }
 
-TEST(sip_outgoing, a_refused_invite_is_improved_once) {
+TEST(sip_outgoing, a_refused_invite_is_corrected_once) {
     const struct {
         unsigned code;
         std::string headers;
@@ -307,7 +307,7 @@ TEST(sip_outgoing, a_refused_invite_is_improved_once) {
     }
 }
 
-TEST(sip_outgoing, ever_new_challenges_have_an_end) {
+TEST(sip_outgoing, repeated_challenges_have_a_limit) {
     outgoing_rig rig;
     app_call& app = rig.call_out();
     for (const char* nonce : {"a", "b", "c", "d", "e"})
@@ -342,7 +342,7 @@ TEST(sip_outgoing, an_invite_without_response_is_cancelled) {
     EXPECT_EQ(app.last<sig_event_rel>().cause.value(), 44);
 }
 
-TEST(sip_outgoing, a_call_at_the_fallback_address_outlives_its_first_cancel) {
+TEST(sip_outgoing, a_call_at_the_fallback_address_survives_its_first_cancel) {
     sip_rig rig;
     rig.add_started({.addr = second_address, .alt_gk = first_address});
     app_call& app = rig.dial();
@@ -353,13 +353,13 @@ TEST(sip_outgoing, a_call_at_the_fallback_address_outlives_its_first_cancel) {
     rig.pass(40 * ticks_per_second);
     EXPECT_EQ(app.heard_to_the_end(), "SIG_SETUP_ACK SIG_CONN");
 
-    app.tell(sig_event_rel{}); // and nobody answers the BYE
+    app.tell(sig_event_rel{}); // the BYE gets no response
     EXPECT_EQ(rig.last("BYE").to.addr, first_address);
     rig.pass(32 * ticks_per_second);
     EXPECT_EQ(app.heard_to_the_end(), "SIG_REL");
 }
 
-// ---- An offer in a response
+// ---- Offers in a response
 
 TEST(sip_outgoing, a_reliable_response_gets_one_prack) {
     outgoing_rig rig;
@@ -387,9 +387,9 @@ TEST(sip_outgoing, an_offer_in_a_response_is_answered_in_its_acknowledgement) {
     }
 }
 
-// The call layer may stand before another device that offers at the same time. It then answers,
-// too.
-TEST(sip_outgoing, offers_that_cross_answer_each_other) {
+// Another device behind the call layer may offer at the same time. The call layer then also sends
+// an answer.
+TEST(sip_outgoing, crossing_offers_answer_each_other) {
     outgoing_rig rig;
     app_call& app = rig.call_out("100", app_media(channels_command::request));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
@@ -403,7 +403,7 @@ TEST(sip_outgoing, offers_that_cross_answer_each_other) {
     EXPECT_EQ(rig.sent(), "INVITE");
 }
 
-TEST(sip_outgoing, an_offer_behind_an_invite_without_one_waits_for_the_peers) {
+TEST(sip_outgoing, an_offer_after_an_offerless_invite_waits_for_the_peers_offer) {
     outgoing_rig rig;
     app_call& app = rig.dial({.cdpn = party_number::from_text("100"), .media = {.channel = -1}});
     const packet nothing_yet = channels{.type = channels_type::remote}.encode();
@@ -417,7 +417,7 @@ TEST(sip_outgoing, an_offer_behind_an_invite_without_one_waits_for_the_peers) {
     EXPECT_TRUE(str::contains(rig.last("ACK").body(), "m=audio 4000"));
 }
 
-TEST(sip_outgoing, a_release_while_the_ack_waits_is_a_bye) {
+TEST(sip_outgoing, a_release_before_the_ack_sends_a_bye) {
     outgoing_rig rig;
     app_call& app = rig.call_out("100", app_media(channels_command::request));
     rig.respond("INVITE", 200, {"", sdp_of_peer()});
@@ -425,7 +425,7 @@ TEST(sip_outgoing, a_release_while_the_ack_waits_is_a_bye) {
     EXPECT_EQ(rig.sent(), "ACK BYE");
 }
 
-TEST(sip_outgoing, the_second_phone_that_answers_behind_a_forking_proxy_gets_a_bye) {
+TEST(sip_outgoing, a_second_phone_that_answers_behind_a_forking_proxy_gets_a_bye) {
     for (const sip_protocol protocol : {sip_protocol::udp, sip_protocol::tcp}) {
         sip_rig rig({}, protocol);
         rig.add_gateway();
@@ -471,7 +471,7 @@ TEST(sip_outgoing, each_digit_of_overlap_dialling_is_a_new_invite) {
     EXPECT_EQ(app.heard_to_the_end(), "SIG_CALL_PROC SIG_REL");
 }
 
-TEST(sip_outgoing, digits_wait_for_a_subscription_to_key_presses_and_for_each_other) {
+TEST(sip_outgoing, digits_wait_for_a_kpml_subscription_and_for_each_other) {
     outgoing_rig rig("", sip_option::kpml_dialing);
     app_call& app = rig.call_out();
     rig.respond("INVITE", 100);
@@ -490,7 +490,7 @@ TEST(sip_outgoing, digits_wait_for_a_subscription_to_key_presses_and_for_each_ot
     EXPECT_EQ(reported, "12");
 }
 
-TEST(sip_outgoing, each_request_has_its_own_branch_but_cancel_and_the_ack_of_a_refusal) {
+TEST(sip_outgoing, each_request_has_its_own_branch_except_cancel_and_the_ack_of_a_refusal) {
     outgoing_rig rig;
     the_kernel().counts_requests = true;
     const auto via = [&](const char* method) { return rig.last(method).header("Via"); };
@@ -509,7 +509,7 @@ TEST(sip_outgoing, each_request_has_its_own_branch_but_cancel_and_the_ack_of_a_r
     the_kernel().counts_requests = false;
 }
 
-TEST(sip_outgoing, keys_go_by_info_one_after_the_other) {
+TEST(sip_outgoing, keys_are_sent_one_by_one_in_info) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
     app.tell(sig_event_info{.keypad = octets(byte_view("1x#"))});
@@ -527,7 +527,7 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
     const struct {
         const char* headers;
         uint32_t seconds;
-        std::string refresh; // empty: it is the peer's turn
+        std::string refresh; // empty: the peer refreshes
     } cases[] = {
         {"Session-Expires: 60;refresher=uac\r\nAllow: UPDATE\r\n", 30, "UPDATE"},
         {"Session-Expires: 60;refresher=uac\r\n", 30, "INVITE"},
@@ -554,7 +554,7 @@ TEST(sip_outgoing, a_session_is_refreshed_or_ends) {
     }
 }
 
-TEST(sip_outgoing, a_session_outlives_a_race_between_its_refresh_and_another_request) {
+TEST(sip_outgoing, a_session_survives_a_refresh_that_crosses_another_request) {
     const struct {
         std::string allowed, refresh, reply;
     } cases[] = {{"", "INVITE", "ACK"}, {"Allow: UPDATE\r\n", "UPDATE", ""}};
@@ -571,7 +571,7 @@ TEST(sip_outgoing, a_session_outlives_a_race_between_its_refresh_and_another_req
     }
 }
 
-TEST(sip_outgoing, a_refused_offer_leaves_the_call_with_media) {
+TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
     const call_media fax = changed_offer([](channels& record) {
         coder_entry t38 = record.coders.front();
         t38.coder = coder::t38udp;
@@ -579,8 +579,8 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_call_with_media) {
     });
     const struct {
         call_media offer;
-        unsigned code;    // 0: none comes
-        bool offers_anew; // plain audio
+        unsigned code;    // 0: no response
+        bool offers_anew; // with plain audio
         sip_protocol protocol = sip_protocol::udp;
     } cases[] = {
         {protected_offer(), 488, true},  {fax, 488, true},
@@ -605,7 +605,7 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_call_with_media) {
     }
 }
 
-TEST(sip_outgoing, a_reinvite_is_given_up_also_when_it_had_to_be_signed) {
+TEST(sip_outgoing, a_reinvite_is_abandoned_even_after_a_challenge) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
     app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
@@ -615,7 +615,7 @@ TEST(sip_outgoing, a_reinvite_is_given_up_also_when_it_had_to_be_signed) {
     EXPECT_EQ(app.heard(), "SIG_CHANNELS");
 }
 
-TEST(sip_outgoing, what_waited_for_a_refused_reinvite_goes_on) {
+TEST(sip_outgoing, services_that_waited_for_a_refused_reinvite_continue) {
     outgoing_rig rig;
     app_call& app = rig.connect_outgoing();
     app.tell_facility(fty_event_remote_hold{});
@@ -642,7 +642,7 @@ TEST(sip_outgoing, a_dialog_is_replaced_by_command) {
     EXPECT_EQ(rig.last("BYE").header("Call-ID"), invite.header("Call-ID"));
 }
 
-TEST(sip_outgoing, an_announcement_at_the_end_needs_a_peer_that_understands_it) {
+TEST(sip_outgoing, an_announcement_at_the_end_needs_support_by_the_peer) {
     const sig_event_disc announced{.cause = cause_ie::of(cause_user_busy), .in_band_info = true};
     outgoing_rig rig;
     rig.connect_outgoing().tell(announced);
@@ -655,8 +655,8 @@ TEST(sip_outgoing, an_announcement_at_the_end_needs_a_peer_that_understands_it) 
     EXPECT_EQ(rig.sent(), "BYE");
 }
 
-// It leaves after four seconds without one, and asks the callee for his.
-TEST(sip_outgoing, channels_that_come_behind_their_invite_answer_the_callee) {
+// The INVITE leaves without an offer after four seconds, so the callee makes one.
+TEST(sip_outgoing, media_that_come_after_their_invite_answer_the_callee) {
     sip_gateway_rig rig;
     app_call& app = rig.dial({.cdpn = party_number::from_text("100"),
                               .media = {.command = channels_command::proposal, .channel = -1}});

@@ -8,7 +8,7 @@ using namespace tarv_os;
 
 namespace {
 
-// An answered call whose channel is lent to an endpoint, and the media of the peer.
+// An answered call whose channel is lent to an endpoint, and the peer's media.
 class sip_rtp : public testing::Test {
 protected:
     sip_rtp() {
@@ -50,7 +50,7 @@ protected:
                     "m=audio %u RTP/AVP 8 101\r\na=rtpmap:101 telephone-event/8000\r\n%s",
                     version, far->own.addr, far->own.addr, far->own.rtp_port, more)};
     }
-    // What each has heard of the other's three frames.
+    // The frames that each side received when both sent three.
     std::string talk() {
         endpoint.to_say = "abc";
         for (const char frame : std::string("xyz     ")) {
@@ -78,7 +78,7 @@ protected:
 
 } // namespace
 
-TEST_F(sip_rtp, a_call_carries_sound_and_digits) {
+TEST_F(sip_rtp, a_call_carries_audio_and_digits) {
     EXPECT_EQ(talk(), "xyzabc");
     app->channel.tell(ph_event_dtmf{.digit = '5'});
     far->bearer().rtp_dtmf('7');

@@ -6,7 +6,7 @@
 
 namespace tarv_os {
 
-TEST(sip_session_streams, what_is_sent_fits_to_what_the_peer_has_said) {
+TEST(sip_session_streams, sdp_to_the_peer_fits_the_streams_that_it_has_described) {
     using enum sip_session_streams::role;
     const std::string twice = "m=audio 6000 RTP/AVP 8;m=audio 6002 RTP/SAVP 8",
                       half = "m=audio 6000 RTP/AVP 8;m=audio 0 RTP/SAVP 8";

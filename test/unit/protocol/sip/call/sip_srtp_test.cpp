@@ -1,4 +1,4 @@
-// Calls with keys and fingerprints, whose media run elsewhere.
+// Calls with SRTP keys and fingerprints whose media end elsewhere.
 #include "test/unit/protocol/sip/call/sip_media_texts.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -10,7 +10,7 @@ namespace {
 
 using enum channels_command;
 
-TEST(sip_srtp, a_protected_call_is_held_by_a_plain_offer) {
+TEST(sip_srtp, an_encrypted_call_can_be_held_by_a_plain_offer) {
     sip_gateway_rig rig;
     rig.request("INVITE", offering("m=audio 6000 RTP/SAVP 8;" + crypto_line));
     app_call& app = rig.accept();
@@ -22,7 +22,7 @@ TEST(sip_srtp, a_protected_call_is_held_by_a_plain_offer) {
               "m=audio 4000 RTP/AVP 8 13;a=inactive");
 }
 
-TEST(sip_srtp, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
+TEST(sip_srtp, an_offer_without_plain_rtp_gets_a_key_or_a_refusal) {
     const std::string plain = "m=audio 6000 RTP/AVP 8;", secure = "m=audio 6002 RTP/SAVP 8;",
                       unknown_suite = "a=crypto:1 AEAD_AES_256_GCM inline:" + std::string(59, 'a'),
                       answer_between_others = sdp_at("10.0.0.8", secure + unknown_suite);
@@ -34,7 +34,7 @@ TEST(sip_srtp, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
         {secure + crypto_line, protected_media_of("G711A"), "200", "m=audio 4000 RTP/SAVP 8 13"},
         {secure + crypto_line, media_of("G711A", select), "488", ""},
         {secure + crypto_line, media_of("G711A", select), "200", "m=audio 4000 RTP/SAVP 8 13",
-         "P-Sig-Options: Sending-Complete\r\n"}, // our own stack can do without
+         "P-Sig-Options: Sending-Complete\r\n"}, // our own stack accepts plain RTP
         {secure + crypto_line + ";m=audio 0 RTP/AVP 8", media_of("G711A", select), "200",
          "m=audio 4000 RTP/SAVP 8 13;m=audio 0 RTP/AVP 8 13",
          "P-Sig-Options: Sending-Complete\r\n"},
@@ -62,7 +62,7 @@ TEST(sip_srtp, who_offers_nothing_in_the_clear_gets_a_key_or_a_refusal) {
     }
 }
 
-TEST(sip_srtp, only_an_offer_that_allows_it_is_repeated_in_the_clear) {
+TEST(sip_srtp, only_an_offer_that_allows_it_is_repeated_without_srtp) {
     for (const char* const profile : {"RTP/AVP", "RTP/SAVP", "UDP/TLS/RTP/SAVP"}) {
         const bool insists = profile != std::string("RTP/AVP");
         const std::string offer =
@@ -78,8 +78,8 @@ TEST(sip_srtp, only_an_offer_that_allows_it_is_repeated_in_the_clear) {
     }
 }
 
-// The other side could have encrypted, but this peer didn't.
-TEST(sip_srtp, a_plain_call_stays_plain_when_it_is_refreshed_or_held) {
+// The other side supports encryption, but this peer didn't use it.
+TEST(sip_srtp, a_plain_call_stays_plain_when_refreshed_or_held) {
     const std::string plain = "m=audio 6100 RTP/AVP 8;";
     sip_gateway_rig rig;
     app_call& app =
@@ -101,7 +101,7 @@ TEST(sip_srtp, a_plain_call_stays_plain_when_it_is_refreshed_or_held) {
               "m=audio 6000 RTP/AVP 8 13;a=sendonly");
 }
 
-TEST(sip_srtp, a_key_beside_plain_rtp_is_answered_so) {
+TEST(sip_srtp, a_key_offered_with_plain_rtp_is_answered_likewise) {
     const std::string optional_key = "m=audio 6000 RTP/AVP 8;" + crypto_line;
     sip_gateway_rig rig;
     rig.request("INVITE", offering(optional_key));
@@ -114,8 +114,8 @@ TEST(sip_srtp, a_key_beside_plain_rtp_is_answered_so) {
               "m=audio 6000 RTP/AVP 8 13;" + crypto_line + "|2^31");
 }
 
-// A phone that knows no SRTP refuses it each time.
-TEST(sip_srtp, who_refuses_srtp_is_retrieved_in_the_clear) {
+// A phone without SRTP refuses it each time.
+TEST(sip_srtp, a_peer_that_refuses_srtp_is_retrieved_with_plain_rtp) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     app.tell_facility(fty_event_remote_hold{});
@@ -130,7 +130,7 @@ TEST(sip_srtp, who_refuses_srtp_is_retrieved_in_the_clear) {
 }
 
 // An offer in a response can't be refused.
-TEST(sip_srtp, who_speaks_in_the_clear_and_asks_for_an_offer_gets_a_plain_one) {
+TEST(sip_srtp, in_a_plain_call_an_offerless_invite_gets_a_plain_offer) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     rig.request("INVITE");
@@ -138,8 +138,8 @@ TEST(sip_srtp, who_speaks_in_the_clear_and_asks_for_an_offer_gets_a_plain_one) {
     EXPECT_EQ(lines_of(rig.last("200").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
-// He has declined the key of the offer, and what he gets must be no offer again.
-TEST(sip_srtp, who_has_chosen_dtls_gets_it_in_answers_when_he_holds_or_moves) {
+// The peer has declined the key of the offer, and the answers must not look like a new offer.
+TEST(sip_srtp, a_peer_that_has_chosen_dtls_gets_it_when_it_holds_or_changes_ports) {
     const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
     channels own = record_of("G711A");
     own.key = {.tag = 3, .suite = srtp_suite::aes128_80, .material = {1}};
@@ -163,14 +163,14 @@ TEST(sip_srtp, who_has_chosen_dtls_gets_it_in_answers_when_he_holds_or_moves) {
         return answer;
     };
     const std::string media = "m=audio 4000 UDP/TLS/RTP/SAVP 8 13;a=setup:";
-    EXPECT_EQ(answer_to(6000, ";a=sendonly", 2), media + "passive"); // both keep their parts
+    EXPECT_EQ(answer_to(6000, ";a=sendonly", 2), media + "passive"); // both keep their DTLS roles
     EXPECT_EQ(answer_to(6000, ";a=sendrecv", 3), media + "passive");
     own.key = {};
-    EXPECT_EQ(answer_to(6002, "", 4), media + "active"); // but not in another place
+    EXPECT_EQ(answer_to(6002, "", 4), media + "active"); // a new port may change the roles
 }
 
-// He retrieves the call in two steps, and hears of the refusal in the second.
-TEST(sip_srtp, who_offers_dtls_in_a_hold_in_the_clear_keeps_the_call) {
+// The peer retrieves the call in two steps, and a refusal would reach it in the second.
+TEST(sip_srtp, a_dtls_offer_during_a_plain_hold_keeps_the_call) {
     const std::string print = "a=fingerprint:sha-256 " + std::string(95, 'A');
     sip_gateway_rig rig;
     rig.dial({.cdpn = party_number::from_text("100"),

@@ -1,4 +1,5 @@
-// Supplementary services within a call: INFO and REFER of the peer, facilities of the call layer.
+// Supplementary services within a call: the peer's INFO and REFER, and facilities from the call
+// layer.
 #include "common/voip/ph_event.h"
 #include "test/unit/protocol/sip/sip_rig.h"
 
@@ -18,7 +19,7 @@ struct talking_rig : sip_gateway_rig {
         request("INFO", typed(type, body));
     }
     void refer(const std::string& target) { request("REFER", {"Refer-To: " + target + "\r\n"}); }
-    void dial_transferred() { // as the call layer does after the last REFER
+    void dial_transferred() { // as the call layer does after a REFER
         const fty_event_ct_setup transfer{.id = app.last<fty_event_ct_initiate>().id};
         dial({.cdpn = party_number::from_text("300"),
               .facilities = {{event_to_packet(transfer)}},
@@ -30,7 +31,7 @@ struct talking_rig : sip_gateway_rig {
 
 // ---- INFO
 
-TEST(sip_info, each_body_has_its_answer_and_its_events) {
+TEST(sip_info, each_body_has_its_response_and_its_events) {
     const char* const qsig = "application/qsig";
     const struct {
         const char* type;
@@ -65,7 +66,7 @@ TEST(sip_info, each_body_has_its_answer_and_its_events) {
     }
 }
 
-TEST(sip_info, the_events_have_the_values_of_the_body) {
+TEST(sip_info, the_events_contain_the_values_of_the_body) {
     talking_rig rig;
     const app_call& app = rig.app;
     rig.info("application/dtmf-relay", "Duration=160\r\nsignal= a\r\n");
@@ -96,7 +97,7 @@ TEST(sip_info, the_events_have_the_values_of_the_body) {
 
 // ---- Transfer
 
-TEST(sip_transfer, the_new_call_gets_the_fields_of_the_refer_but_none_that_route) {
+TEST(sip_transfer, the_new_call_gets_the_headers_of_the_refer_except_routing_ones) {
     talking_rig rig;
     rig.refer("<sip:300@a?Subject=hi%0D%0AVia:%20x&Route=%3Csip:evil%3E&X-Key=a%3Db>");
     rig.dial_transferred();
@@ -106,7 +107,7 @@ TEST(sip_transfer, the_new_call_gets_the_fields_of_the_refer_but_none_that_route
     EXPECT_FALSE(str::contains(invite.data, "evil"));
 }
 
-TEST(sip_transfer, ten_blind_ones_have_a_record_until_their_call_is_gone) {
+TEST(sip_transfer, ten_blind_transfers_can_be_recorded_per_call) {
     for (int round = 0; round < 2; ++round) {
         talking_rig rig;
         std::string identities;
@@ -119,7 +120,7 @@ TEST(sip_transfer, ten_blind_ones_have_a_record_until_their_call_is_gone) {
     }
 }
 
-TEST(sip_transfer, no_identity_of_a_call_names_a_record) {
+TEST(sip_transfer, the_identity_of_a_call_never_equals_that_of_a_record) {
     talking_rig rig;
     for (int i = 0; i < 10000; ++i) {
         rig.app.tell_facility(fty_event_ct_identify{});
@@ -127,7 +128,7 @@ TEST(sip_transfer, no_identity_of_a_call_names_a_record) {
     }
 }
 
-TEST(sip_transfer, a_refer_for_two_calls_that_end_here_has_the_call_layer_join_them) {
+TEST(sip_transfer, a_refer_for_two_local_calls_makes_the_call_layer_join_them) {
     talking_rig rig;
     sip_peer first = std::exchange(rig.peer, {.call_id = "c2"});
     app_call& other = rig.connect_incoming();
@@ -143,7 +144,7 @@ TEST(sip_transfer, a_refer_for_two_calls_that_end_here_has_the_call_layer_join_t
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().id, 7u);
 }
 
-TEST(sip_transfer, who_is_on_hold_may_ask_for_it) {
+TEST(sip_transfer, a_held_party_may_request_it) {
     talking_rig rig;
     rig.app.tell_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
@@ -152,7 +153,7 @@ TEST(sip_transfer, who_is_on_hold_may_ask_for_it) {
     EXPECT_EQ(rig.app.last<fty_event_ct_initiate>().rerouting.digits(), "300");
 }
 
-TEST(sip_transfer, a_refer_outside_of_the_dialog_names_it_and_may_replace_one_elsewhere) {
+TEST(sip_transfer, a_refer_outside_the_dialog_names_it_and_may_replace_a_remote_one) {
     talking_rig rig;
     sip_peer outside{.call_id = "c2"};
     rig.receive(outside.request(
@@ -187,7 +188,7 @@ TEST(sip_transfer, the_response_to_a_refer_reaches_the_call_layer) {
     EXPECT_TRUE(other.heard().ends_with("SIG_DISC"));
 }
 
-TEST(sip_transfer, one_whose_outcome_is_never_told_has_failed) {
+TEST(sip_transfer, a_transfer_without_a_result_has_failed) {
     const struct {
         unsigned code; // 0: the REFER gets no answer
         const char* notified;
@@ -209,7 +210,7 @@ TEST(sip_transfer, one_whose_outcome_is_never_told_has_failed) {
     }
 }
 
-TEST(sip_transfer, a_notify_that_overtakes_the_202_lets_it_ring_as_long) {
+TEST(sip_transfer, a_notify_before_the_202_allows_the_same_time_for_ringing) {
     talking_rig rig;
     rig.app.tell_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("300")});
     rig.request("NOTIFY", typed("message/sipfrag", "SIP/2.0 100 Trying", "Event: refer\r\n"));
@@ -220,7 +221,7 @@ TEST(sip_transfer, a_notify_that_overtakes_the_202_lets_it_ring_as_long) {
 
 // ---- Facilities of the call layer
 
-TEST(sip_facility, each_has_its_request) {
+TEST(sip_facility, each_facility_has_its_request) {
     const party_number number = party_number::from_text("300");
     const struct {
         event facility;
@@ -252,7 +253,7 @@ std::string direction_of(const sip_sent& message) {
     return body.substr(at, body.find('\r', at) - at);
 }
 
-TEST(sip_facility, a_call_that_is_not_yet_answered_can_be_rerouted) {
+TEST(sip_facility, an_unanswered_call_can_be_rerouted) {
     sip_gateway_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer()});
     app_call& app = rig.accept();
@@ -262,7 +263,7 @@ TEST(sip_facility, a_call_that_is_not_yet_answered_can_be_rerouted) {
     EXPECT_EQ(app.heard(), "SIG_ACCEPT_COMPLETE SIG_REL");
 }
 
-TEST(sip_facility, the_peer_is_held_and_retrieved_with_media_that_have_moved) {
+TEST(sip_facility, the_peer_is_held_and_retrieved_with_a_new_port) {
     talking_rig rig;
     rig.app.tell_facility(fty_event_remote_hold{});
     EXPECT_TRUE(rig.last("INVITE").body().ends_with("a=inactive\r\n"));
@@ -282,7 +283,7 @@ TEST(sip_facility, the_peer_is_held_and_retrieved_with_media_that_have_moved) {
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
 }
 
-TEST(sip_facility, the_peer_may_ask_for_the_offer_that_is_to_retrieve_him) {
+TEST(sip_facility, the_offer_for_a_retrieval_may_answer_an_offerless_invite) {
     talking_rig rig;
     rig.app.tell_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
@@ -300,7 +301,7 @@ TEST(sip_facility, the_peer_may_ask_for_the_offer_that_is_to_retrieve_him) {
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
 }
 
-TEST(sip_facility, a_hold_ends_though_the_call_layer_makes_no_new_offer) {
+TEST(sip_facility, a_hold_ends_even_without_a_new_offer_from_the_call_layer) {
     talking_rig rig;
     rig.app.tell_facility(fty_event_remote_hold{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
@@ -318,11 +319,11 @@ TEST(sip_facility, a_call_that_ends_during_its_retrieval_is_not_retrieved) {
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=inactive\r\n")});
     rig.app.tell_facility(fty_event_remote_retrieve{});
     rig.app.tell(sig_event_rel{});
-    rig.pass(7 * ticks_per_second); // his phone is gone
+    rig.pass(7 * ticks_per_second); // the other phone has gone
     EXPECT_FALSE(str::contains(rig.sent(), "BYE INVITE"));
 }
 
-TEST(sip_facility, the_peer_holds_and_a_transfer_retrieves) {
+TEST(sip_facility, a_transfer_by_a_holding_peer_includes_the_retrieval) {
     talking_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
     EXPECT_TRUE(rig.last("200").body().ends_with("a=inactive\r\n"));
@@ -332,7 +333,7 @@ TEST(sip_facility, the_peer_holds_and_a_transfer_retrieves) {
                                "SIG_FACILITY(FTY_CT_INITIATE)");
 }
 
-TEST(sip_facility, who_sends_a_held_party_on_is_asked_for_no_media) {
+TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) {
     talking_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
     rig.request("ACK");
@@ -343,7 +344,7 @@ TEST(sip_facility, who_sends_a_held_party_on_is_asked_for_no_media) {
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::proposal);
 }
 
-TEST(sip_facility, a_notice_and_a_hold_that_have_to_wait_both_end) {
+TEST(sip_facility, a_delayed_hold_notice_and_a_delayed_hold_both_end) {
     talking_rig rig;
     rig.app.tell_facility(fty_event_hold_notify{});
     rig.app.tell_facility(fty_event_retrieve_notify{});
@@ -353,8 +354,8 @@ TEST(sip_facility, a_notice_and_a_hold_that_have_to_wait_both_end) {
     EXPECT_TRUE(rig.last("INVITE").body().ends_with("a=sendrecv\r\n"));
 }
 
-// Each end of a hold is told, though the other one lasts.
-TEST(sip_facility, both_hold_and_each_ends_his_own) {
+// The end of each hold is signalled, even while the other hold lasts.
+TEST(sip_facility, both_sides_hold_and_each_ends_its_own_hold) {
     for (const bool peer_first : {true, false}) {
         SCOPED_TRACE(peer_first ? "the peer retrieves first" : "the call layer retrieves first");
         talking_rig rig;
@@ -384,8 +385,8 @@ TEST(sip_facility, both_hold_and_each_ends_his_own) {
     }
 }
 
-// As when the music of a client's hold comes by way of the peer's own offer.
-TEST(sip_facility, a_retrieval_that_an_answer_has_told_is_not_offered_again) {
+// Occurs when a client's hold plays music that answers the peer's own offer.
+TEST(sip_facility, a_retrieval_signalled_in_an_answer_is_not_offered_again) {
     talking_rig rig;
     rig.app.tell_facility(fty_event_hold_notify{});
     rig.respond("INVITE", 200, {.body = sdp_of_peer(2, "a=recvonly\r\n")});
@@ -397,7 +398,7 @@ TEST(sip_facility, a_retrieval_that_an_answer_has_told_is_not_offered_again) {
     EXPECT_EQ(rig.sent(), "INVITE ACK INVITE ACK");
 }
 
-TEST(sip_facility, the_peer_is_told_that_it_is_held_as_the_options_say) {
+TEST(sip_facility, the_peer_is_notified_of_a_hold_as_configured) {
     const struct {
         const char *options, *answer, *directions;
     } cases[] = {

@@ -1,4 +1,4 @@
-// Who acts in the name of a registered phone, or writes into its calls.
+// Attempts to act for a registered phone, or to send messages into its calls.
 #include "common/protocol/sip/provider/sip_host.h"
 #include "common/protocol/sip/provider/sip_provider.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
@@ -10,7 +10,7 @@ namespace {
 
 constexpr ip_addr other_phone = ip_addr::v4(10, 0, 0, 10), elsewhere = ip_addr::v4(10, 0, 0, 66);
 
-TEST(sip_intruder, nobody_acts_in_the_name_of_a_phone_without_its_password) {
+TEST(sip_intruder, no_request_acts_for_a_phone_without_its_password) {
     const std::string presence = "Event: presence\r\nContent-Type: application/pidf+xml\r\n";
     const struct {
         std::string method, headers, body, contact = "<sip:100@10.0.0.9>";
@@ -50,8 +50,8 @@ TEST(sip_intruder, nobody_acts_in_the_name_of_a_phone_without_its_password) {
     EXPECT_FALSE(str::contains(rig.last("INVITE").data, "10.0.0.66"));
 }
 
-// There it signs what reaches others, and nothing else.
-TEST(sip_intruder, a_phone_speaks_for_itself_from_where_it_has_registered) {
+// From that address the phone must sign only requests that reach others.
+TEST(sip_intruder, a_phone_is_trusted_at_the_address_where_it_registered) {
     const struct {
         const char* method;
         sip_extra extra;
@@ -59,7 +59,7 @@ TEST(sip_intruder, a_phone_speaks_for_itself_from_where_it_has_registered) {
     } cases[] = {
         {"REGISTER", {}, "200"},
         {"REGISTER", {"Expires: 0\r\n"}, "200"},
-        {"REGISTER", {"Expires: 30\r\n"}, "401"}, // it would expire too early
+        {"REGISTER", {"Expires: 30\r\n"}, "401"}, // the binding would expire too early
         {"MESSAGE", {}, "200"},
         {"PUBLISH", typed("application/pidf+xml", "<presence/>", "Event: presence\r\n"), "200"},
         {"SUBSCRIBE", {"Event: presence\r\n"}, "401"},
@@ -77,8 +77,9 @@ TEST(sip_intruder, a_phone_speaks_for_itself_from_where_it_has_registered) {
     }
 }
 
-// All phones are given the same nonce. Without qop two of one user even sign it alike.
-TEST(sip_intruder, a_signature_counts_only_from_where_it_came_first) {
+// All phones get the same nonce. Without qop, two phones of one user even produce the same
+// signature.
+TEST(sip_intruder, a_signature_is_valid_only_from_its_first_sender) {
     for (const bool counted : {true, false}) {
         SCOPED_TRACE(counted);
         sip_registrar_rig rig;
@@ -109,10 +110,10 @@ TEST(sip_intruder, a_signature_counts_only_from_where_it_came_first) {
     }
 }
 
-TEST(sip_intruder, a_signature_for_another_number_counts_once_the_phone_is_known_to_be_there) {
+TEST(sip_intruder, a_signature_for_another_number_is_valid_from_the_phones_known_address) {
     sip_registrar_rig rig;
     rig.admit_with_password(7);
-    rig.peer.target = "sip:0200@pbx.example"; // a proxy has changed it
+    rig.peer.target = "sip:0200@pbx.example"; // changed by a proxy
     const auto invite = [&] {
         rig.request("INVITE", {rig.signature({.method = "INVITE",
                                               .header = "Proxy-Authorization",
@@ -126,8 +127,8 @@ TEST(sip_intruder, a_signature_for_another_number_counts_once_the_phone_is_known
     EXPECT_EQ(invite(), "/SIG_SETUP");
 }
 
-// Somebody has overheard a call, and writes into it from his own address.
-TEST(sip_intruder, calls_obey_only_their_peer) {
+// An attacker has overheard a call, and sends requests in it from another address.
+TEST(sip_intruder, calls_accept_requests_only_from_their_peer) {
     const struct {
         const char* method;
         sip_extra extra;
@@ -159,12 +160,12 @@ TEST(sip_intruder, calls_obey_only_their_peer) {
     for (const auto& c : cases) {
         sip_gateway_rig rig;
         app_call& call = rig.connect_incoming();
-        rig.peer.own = "<sip:100@10.0.0.9>;tag=1"; // he knows the Call-ID, and no more
+        rig.peer.own = "<sip:100@10.0.0.9>;tag=1"; // the attacker knows only the Call-ID
         expect_refusal(rig, call, c, c.of_gateway);
     }
 }
 
-TEST(sip_intruder, a_stranger_gets_no_sound_by_an_ack) {
+TEST(sip_intruder, an_ack_from_another_sender_gets_no_audio) {
     sip_gateway_rig rig;
     rig.request("INVITE"); // the answer comes in the ACK
     app_call& call = rig.accept();
@@ -180,7 +181,7 @@ TEST(sip_intruder, a_stranger_gets_no_sound_by_an_ack) {
     EXPECT_NE(call.heard(), "");
 }
 
-TEST(sip_intruder, a_phone_has_no_part_in_the_calls_of_another) {
+TEST(sip_intruder, a_phone_cannot_act_in_the_calls_of_another) {
     sip_registrar_rig rig;
     const auto signed_by_phone = [&](const char* method) {
         return rig.signature({.method = method, .header = "Proxy-Authorization"});
@@ -205,8 +206,8 @@ TEST(sip_intruder, a_phone_has_no_part_in_the_calls_of_another) {
     EXPECT_EQ(own.heard(), "SIG_FACILITY(FTY_CT_INITIATE)");
 }
 
-// The host that passes the peer's requests on need not be the one that has brought his INVITE.
-TEST(sip_intruder, calls_obey_the_hosts_that_their_dialog_names) {
+// The host that forwards the peer's requests may differ from the one that forwarded its INVITE.
+TEST(sip_intruder, calls_accept_requests_from_the_hosts_named_in_their_dialog) {
     const struct {
         std::string headers, contact = "<sip:100@10.0.0.9>";
         bool known = true;
@@ -225,14 +226,14 @@ TEST(sip_intruder, calls_obey_the_hosts_that_their_dialog_names) {
         sip_gateway_rig rig;
         rig.peer.contact = c.contact;
         rig.connect_incoming(c.headers);
-        rig.peer.own = "<sip:100@10.0.0.9>"; // old ones have no tags
+        rig.peer.own = "<sip:100@10.0.0.9>"; // old peers send no tags
         rig.net.datagram({elsewhere, 5999}, rig.peer.request("BYE"), {.port = 5060});
         EXPECT_EQ(rig.sent(), c.known ? "200" : "403");
     }
 }
 
-// He begins things without end, and answers nothing.
-TEST(sip_intruder, a_stranger_leaves_room_for_the_calls_of_the_server) {
+// The sender starts endless transactions, and answers nothing.
+TEST(sip_intruder, a_flood_from_one_sender_leaves_room_for_the_calls_of_the_server) {
     const std::pair<const char*, sip_extra> cases[] = {
         {"INVITE", {"", sdp_of_peer()}},
         {"SUBSCRIBE", {"Event: reg\r\n"}},
@@ -265,8 +266,8 @@ TEST(sip_intruder, a_stranger_leaves_room_for_the_calls_of_the_server) {
     }
 }
 
-// They have nothing to sign with, and the tags of the dialog show whose they are.
-TEST(sip_intruder, a_provider_speaks_from_all_its_gateways) {
+// Providers have no password to sign with, but the tags of the dialog identify them.
+TEST(sip_intruder, a_provider_may_send_from_all_its_gateways) {
     const struct {
         const char* method;
         sip_extra extra;
@@ -285,8 +286,8 @@ TEST(sip_intruder, a_provider_speaks_from_all_its_gateways) {
     }
 }
 
-// It may have moved, and know no answer to a challenge.
-TEST(sip_intruder, a_phone_whose_bye_proves_nothing_is_asked_whether_it_has_the_call) {
+// It may have a new address, and be unable to answer a challenge.
+TEST(sip_intruder, a_phone_with_an_unproven_bye_is_asked_if_it_still_has_the_call) {
     const struct {
         unsigned answer;
         bool ends;
@@ -294,7 +295,7 @@ TEST(sip_intruder, a_phone_whose_bye_proves_nothing_is_asked_whether_it_has_the_
     } cases[] = {{200, false},
                  {481, true},
                  {488, false},
-                 {488, false, "Session-Expires: 90;refresher=uac\r\n"}}; // it refreshes, not we
+                 {488, false, "Session-Expires: 90;refresher=uac\r\n"}}; // by the phone, not by us
     for (const auto& [answer, ends, headers] : cases) {
         SCOPED_TRACE(headers + std::to_string(answer));
         sip_registrar_rig rig;

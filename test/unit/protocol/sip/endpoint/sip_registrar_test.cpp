@@ -9,7 +9,7 @@ namespace {
 
 constexpr ip_addr second_phone = ip_addr::v4(10, 0, 0, 10), intruder = ip_addr::v4(10, 0, 0, 66);
 
-// The list of blocked senders outlives a test, so who gets onto it has an address of its own.
+// The list of blocked senders outlives a test, so each blocked sender gets its own address.
 ip_addr address_to_block() {
     static uint8_t last = 0;
     return ip_addr::v4(10, 0, 1, ++last);
@@ -77,7 +77,7 @@ TEST(sip_registrar, a_phone_registers_with_digest_refreshes_and_expires) {
     EXPECT_EQ(rig.endpoints(), 0u);
 }
 
-TEST(sip_registrar, a_phone_is_called_and_calls_and_outlasts_its_interval_while_it_talks) {
+TEST(sip_registrar, a_phone_calls_is_called_and_stays_registered_during_a_call) {
     sip_registrar_rig rig("/keep-active-endpoints");
     rig.admit_with_password(7);
     call_registered(rig, 7);
@@ -141,7 +141,7 @@ TEST(sip_registrar, answers_without_the_call_layer) {
     }
 }
 
-TEST(sip_registrar, over_tls_it_takes_every_secure_contact) {
+TEST(sip_registrar, over_tls_accepts_every_secure_contact) {
     const std::pair<const char*, const char*> cases[] = {
         {"<sip:100@10.0.0.9;transport=tls>", ""},
         {"<sips:100@10.0.0.9>", ""},
@@ -185,7 +185,7 @@ TEST(sip_registrar, grants_intervals_within_limits) {
     }
 }
 
-TEST(sip_registrar, a_phone_within_the_device_needs_no_password_and_stays_for_a_day) {
+TEST(sip_registrar, a_phone_inside_the_device_needs_no_password_and_stays_for_a_day) {
     sip_registrar_rig rig;
     rig.peer = phone_of("100", sip_loopback_addr);
     rig.request("REGISTER");
@@ -233,10 +233,10 @@ TEST(sip_registrar, the_password_may_be_that_of_an_interface) {
     EXPECT_TRUE(rig.gatekeeper.last<ras_event_registration>().authenticated);
 }
 
-TEST(sip_registrar, other_requests_are_signed_under_a_name_of_the_phone) {
+TEST(sip_registrar, other_requests_are_signed_with_a_name_of_the_phone) {
     sip_registrar_rig rig;
     rig.admit_with_password(7);
-    rig.peer.addr.port = 5070; // where it hasn't registered
+    rig.peer.addr.port = 5070; // another port than the registered one
     const auto by = [&](const char* user, const char* header = "Authorization") {
         return rig.signature({.method = "MESSAGE", .user = user, .header = header});
     };
@@ -255,12 +255,12 @@ TEST(sip_registrar, other_requests_are_signed_under_a_name_of_the_phone) {
     }
 }
 
-// Whether the password was right is told only of a nonce that was given out: a guess costs a try.
-TEST(sip_registrar, a_former_nonce_is_stale_but_a_wrong_password_is_wrong) {
+// A wrong password is reported only for an issued nonce, so each guess costs an attempt.
+TEST(sip_registrar, an_old_nonce_is_stale_but_a_wrong_password_is_wrong) {
     sip_registrar_rig rig;
     rig.admit_with_password(7);
     const std::string former = rig.nonce;
-    for (int refresh = 0; refresh < 3; ++refresh) { // the last one finds the nonce expired
+    for (int refresh = 0; refresh < 3; ++refresh) { // the last time the nonce has expired
         rig.pass(101 * ticks_per_second);
         rig.request("REGISTER", {rig.signature()});
     }
@@ -278,8 +278,8 @@ TEST(sip_registrar, a_former_nonce_is_stale_but_a_wrong_password_is_wrong) {
     EXPECT_FALSE(hears_stale("guess", rig.nonce));
 }
 
-// Else a phone either gives up after each restart of the device, or signs without end.
-TEST(sip_registrar, tells_a_phone_whether_its_nonce_or_its_password_is_wrong) {
+// Otherwise a phone would either give up after each restart of the device, or sign endlessly.
+TEST(sip_registrar, tells_a_phone_if_its_nonce_or_its_password_is_wrong) {
     sip_registrar_rig rig;
     const auto hears_stale = [&](const char* password, const std::string& nonce) {
         rig.request("REGISTER", {rig.signature({.password = password, .nonce = nonce})});
@@ -292,14 +292,14 @@ TEST(sip_registrar, tells_a_phone_whether_its_nonce_or_its_password_is_wrong) {
     rig.take_challenge(rig.last("401").header("WWW-Authenticate"));
     EXPECT_FALSE(hears_stale("guess", rig.nonce));
     rig.admit_with_password(7);
-    rig.request("REGISTER"); // nothing is new
+    rig.request("REGISTER"); // nothing has changed
     EXPECT_EQ(rig.sent(), "200");
     rig.peer.addr.port = 5070;
     EXPECT_TRUE(hears_stale("secret", "of before"));
     EXPECT_FALSE(hears_stale("guess", rig.nonce));
 }
 
-TEST(sip_registrar, a_phone_behind_nat_is_reached_where_its_last_refresh_came_from) {
+TEST(sip_registrar, a_phone_behind_nat_is_reached_at_the_source_of_its_last_refresh) {
     sip_registrar_rig rig;
     const auto register_from = [&](uint16_t port) {
         rig.net.datagram({ip_addr::v4(198, 51, 100, 7), port}, rig.peer.request("REGISTER"));
@@ -340,7 +340,7 @@ TEST(sip_registrar, all_bindings_of_a_user_are_listed_and_removed_together) {
     EXPECT_EQ(rig.endpoints(), 1u);
 }
 
-TEST(sip_registrar, a_phone_removes_only_bindings_whose_password_it_has) {
+TEST(sip_registrar, a_phone_removes_only_bindings_with_its_own_password) {
     sip_registrar_rig rig;
     rig.admit_with_password(1);
     rig.peer = phone_of("100", second_phone);
@@ -356,7 +356,7 @@ TEST(sip_registrar, a_phone_removes_only_bindings_whose_password_it_has) {
     EXPECT_EQ(rig.endpoints(), 1u);
 }
 
-TEST(sip_registrar, a_long_list_of_bindings_loses_whole_entries_but_never_the_own) {
+TEST(sip_registrar, a_long_list_of_bindings_omits_whole_entries_but_never_the_senders) {
     sip_registrar_rig rig;
     for (uint8_t n = 1; n <= 200; ++n) {
         rig.peer = phone_of("100", ip_addr::v4(10, 0, 2, n));
@@ -400,7 +400,7 @@ TEST(sip_registrar, a_refused_discovery_goes_to_the_next_registrar) {
     }
 }
 
-TEST(sip_registrar, a_refused_registration_is_answered_by_its_reason) {
+TEST(sip_registrar, a_refused_registration_is_answered_with_its_reason) {
     const struct {
         ras_event_registration_reject reject;
         std::string answer, header, value;
@@ -536,7 +536,7 @@ TEST(sip_registrar, the_host_of_a_contact_is_looked_up_before_the_answer) {
     }
 }
 
-TEST(sip_registrar, a_phone_that_hangs_up_before_its_offer_is_answered_leaves_nothing_behind) {
+TEST(sip_registrar, a_phone_that_hangs_up_before_its_offer_is_answered_leaves_no_objects) {
     sip_registrar_rig rig("", sip_protocol::tcp);
     rig.peer.contact = "<sip:100@10.0.0.9;transport=tcp>";
     rig.admit(7);
@@ -553,7 +553,7 @@ TEST(sip_registrar, a_phone_that_hangs_up_before_its_offer_is_answered_leaves_no
     EXPECT_TRUE(mem_client_count_is("sip_tac_invite", 0));
 }
 
-TEST(sip_registrar, over_tcp_a_phone_names_that_transport_and_keeps_its_connection) {
+TEST(sip_registrar, over_tcp_a_phone_names_the_transport_and_keeps_its_connection) {
     sip_registrar_rig rig("", sip_protocol::tcp);
     rig.peer.addr.port = 40001;
     rig.request("REGISTER");
@@ -567,8 +567,8 @@ TEST(sip_registrar, over_tcp_a_phone_names_that_transport_and_keeps_its_connecti
     EXPECT_EQ(rig.gatekeeper.heard(), "RAS_UNREGISTRATION");
 }
 
-// It may be that of a proxy, and a thousand phones register anew after a restart.
-TEST(sip_registrar, a_connection_with_phones_may_lag_behind) {
+// It may belong to a proxy, with a thousand phones that register again after a restart.
+TEST(sip_registrar, a_connection_with_phones_may_read_slowly) {
     sip_registrar_rig rig("", sip_protocol::tcp);
     rig.peer.contact = "<sip:100@10.0.0.9;transport=tcp>";
     rig.admit(7);
@@ -579,7 +579,7 @@ TEST(sip_registrar, a_connection_with_phones_may_lag_behind) {
     EXPECT_TRUE(connection);
 }
 
-TEST(sip_registrar, over_tcp_a_phone_that_moves_during_a_call_is_reached_by_its_new_connection) {
+TEST(sip_registrar, over_tcp_a_phone_that_reconnects_during_a_call_is_reached) {
     sip_registrar_rig rig("", sip_protocol::tcp);
     rig.peer.contact = "<sip:100@10.0.0.9;transport=tcp>";
     rig.admit(7);
@@ -598,14 +598,14 @@ TEST(sip_registrar, over_tcp_a_phone_that_moves_during_a_call_is_reached_by_its_
     EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);
 }
 
-// Its Contact names the phone and this system, not its place.
-TEST(sip_registrar, a_phone_with_a_gruu_is_reached_where_it_has_spoken_last) {
+// Its Contact names the phone and this system, but no address.
+TEST(sip_registrar, a_phone_with_a_gruu_is_reached_at_its_last_address) {
     const ip_addr places[] = {ip_addr::v4(10, 0, 0, 9), ip_addr::v4(10, 0, 0, 10),
                               ip_addr::v4(10, 0, 0, 11)};
     for (const std::string domain : {"pbx.example", "10.0.0.1"}) {
         SCOPED_TRACE(domain);
         sip_registrar_rig rig;
-        for (context_t handle : {1, 2}) { // it is no longer at the first place
+        for (context_t handle : {1, 2}) { // the phone has left the first address
             rig.peer = phone_of("100", places[handle - 1]);
             rig.peer.other = "<sip:100@" + domain + ">";
             rig.peer.own = rig.peer.other + ";tag=p";
@@ -629,7 +629,7 @@ TEST(sip_registrar, a_phone_with_a_gruu_is_reached_where_it_has_spoken_last) {
     }
 }
 
-TEST(sip_registrar, a_phone_that_moves_talks_on_and_is_called_where_it_was_when_it_is_back) {
+TEST(sip_registrar, a_phone_that_changes_its_address_during_a_call_can_return) {
     sip_registrar_rig rig;
     sip_peer before = rig.peer;
     rig.admit(7);
@@ -650,7 +650,7 @@ TEST(sip_registrar, a_phone_that_moves_talks_on_and_is_called_where_it_was_when_
     rig.admit(8);
     rig.pass(70 * ticks_per_second); // the first registration ends after 122 seconds
     std::swap(rig.peer, before);
-    rig.request("REGISTER"); // it still has its old address, too
+    rig.request("REGISTER"); // it also still has its old address
     std::swap(rig.peer, before);
     app.tell(sig_event_rel{});
     EXPECT_EQ(rig.last("BYE").to, rig.peer.addr);
@@ -662,7 +662,7 @@ TEST(sip_registrar, a_phone_that_moves_talks_on_and_is_called_where_it_was_when_
     EXPECT_EQ(rig.last("INVITE").to, before.addr);
 }
 
-TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_by_dns) {
+TEST(sip_federation, a_caller_proves_its_domain_by_certificate_or_dns) {
     const struct {
         std::string method, certificate;
         std::optional<ip_addr> in_dns;

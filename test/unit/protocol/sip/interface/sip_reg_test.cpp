@@ -12,7 +12,7 @@ using namespace std::string_literals;
 
 // ---- Answers
 
-TEST(sip_reg, refreshes_before_the_granted_time_is_over) {
+TEST(sip_reg, refreshes_before_the_granted_time_ends) {
     const struct {
         const char* options;
         unsigned granted;
@@ -69,7 +69,7 @@ TEST(sip_reg, reports_a_refusal_and_tries_again) {
     }
 }
 
-TEST(sip_reg, waits_longer_after_each_refusal_until_one_is_granted) {
+TEST(sip_reg, waits_longer_after_each_refusal_until_accepted) {
     sip_registrant rig;
     rig.start();
     for (const unsigned pause : {10, 20, 30, 40, 50, 60, 60}) {
@@ -82,7 +82,7 @@ TEST(sip_reg, waits_longer_after_each_refusal_until_one_is_granted) {
     EXPECT_EQ(rig.seconds_of_silence(), 10u);
 }
 
-TEST(sip_reg, tells_what_the_server_says_of_it_once) {
+TEST(sip_reg, reports_the_values_assigned_by_the_server_once) {
     sip_registrant rig("/microsoft-stuff");
     rig.start();
     EXPECT_TRUE(rig.last("REGISTER").header("From").ends_with(";epid=112233445566"));
@@ -113,7 +113,7 @@ TEST(sip_reg, tells_what_the_server_says_of_it_once) {
     }
 }
 
-TEST(sip_reg, follows_a_redirection_by_preference_and_then_returns) {
+TEST(sip_reg, follows_a_redirect_by_preference_and_then_returns) {
     sip_registrant rig;
     rig.start();
     rig.answer(302, "Contact: <sip:10.0.0.3>, <sip:10.0.0.4>;q=0.5, <sip:10.0.0.5:5070>;q=0.9\r\n");
@@ -153,7 +153,7 @@ TEST(sip_reg, stays_with_the_server_that_answers_its_multicast) {
     EXPECT_EQ(rig.last("REGISTER").to, rig.peer.addr);
 }
 
-TEST(sip_reg, answers_a_nonce_once_unless_it_is_stale) {
+TEST(sip_reg, uses_each_nonce_once_unless_it_is_stale) {
     sip_registrant rig;
     rig.start();
     rig.answer(401, digest_challenge("a"));
@@ -171,7 +171,7 @@ TEST(sip_reg, answers_a_nonce_once_unless_it_is_stale) {
     EXPECT_EQ(rig.last("REGISTER").header("Authorization"), "");
 }
 
-TEST(sip_reg, gives_up_on_a_server_that_challenges_for_ever) {
+TEST(sip_reg, gives_up_on_a_server_that_keeps_challenging) {
     sip_registrant rig;
     rig.start();
     unsigned challenges = 0;
@@ -181,7 +181,7 @@ TEST(sip_reg, gives_up_on_a_server_that_challenges_for_ever) {
     EXPECT_EQ(rig.registration_news(), "down 0x10b");
 }
 
-TEST(sip_reg, signs_with_a_new_key_from_the_next_refresh_on) {
+TEST(sip_reg, uses_a_new_key_from_the_next_refresh) {
     sip_registrant rig;
     rig.start();
     rig.answer(401, digest_challenge("a"));
@@ -202,7 +202,7 @@ std::string little_endian(uint32_t value, size_t bytes) {
     return out;
 }
 
-// Of the target "D"; its target info begins at 58.
+// For the target "D"; its target info begins at offset 58.
 std::string ntlm_challenge_message(const std::string& info, uint32_t info_offset = 58,
                                    uint32_t name_offset = 56) {
     const auto place = [](size_t length, uint32_t offset) {
@@ -256,7 +256,7 @@ TEST(sip_reg, proves_its_password_by_ntlm) {
     EXPECT_TRUE(str::contains(rig.kernel.debug, "DEBUG NTLM authentication failed"));
 }
 
-TEST(sip_reg, refuses_an_ntlm_challenge_that_lies_about_its_parts) {
+TEST(sip_reg, refuses_an_ntlm_challenge_with_wrong_offsets) {
     const auto one_pair = [](size_t length) {
         return "\1\0"s + little_endian(length - 4, 2) + std::string(length - 4, 'x');
     };
@@ -268,7 +268,7 @@ TEST(sip_reg, refuses_an_ntlm_challenge_that_lies_about_its_parts) {
         {ntlm_challenge_message(ntlm_info, 58, 0xffffffff), false},
         {ntlm_challenge_message("\4\0\xff\xff"s + "de"), false},
         {ntlm_challenge_message(ntlm_info + "\4"), false},
-        {ntlm_challenge_message(ntlm_info).substr(0, 51), true}, // counts as none
+        {ntlm_challenge_message(ntlm_info).substr(0, 51), true}, // treated as no challenge
     };
     for (const auto& [message, answered] : cases) {
         SCOPED_TRACE(base64_encode(message.substr(0, 70)));
@@ -283,7 +283,7 @@ TEST(sip_reg, refuses_an_ntlm_challenge_that_lies_about_its_parts) {
 
 // ---- Outages
 
-TEST(sip_reg, probes_a_silent_server_until_it_is_back) {
+TEST(sip_reg, probes_a_silent_server_until_it_returns) {
     sip_registrant rig;
     rig.start();
     rig.pass(32 * ticks_per_second);
@@ -316,7 +316,7 @@ TEST(sip_reg, waits_for_a_local_address) {
     EXPECT_EQ(rig.last("REGISTER").header("Contact"), "<sip:anna@10.0.0.1:40001;transport=UDP>");
 }
 
-TEST(sip_reg, at_most_fifty_first_registers_are_under_way) {
+TEST(sip_reg, at_most_fifty_first_registrations_are_pending) {
     sip_registrant rig;
     rig.config.user = &rig.user;
     for (int interfaces = 0; interfaces < 60; ++interfaces)
@@ -344,7 +344,7 @@ TEST(sip_reg, over_tls_it_checks_the_name_and_returns_after_a_lost_connection) {
     EXPECT_EQ(rig.last("REGISTER").header("Expires"), "120");
 }
 
-TEST(sip_reg, over_tls_it_registers_anew_when_the_server_has_read_nothing) {
+TEST(sip_reg, over_tls_registers_again_when_the_server_reads_nothing) {
     sip_registrant rig("", sip_protocol::tls);
     rig.net.server.common_name = "10.0.0.9";
     rig.start();
@@ -355,7 +355,7 @@ TEST(sip_reg, over_tls_it_registers_anew_when_the_server_has_read_nothing) {
     EXPECT_LE(rig.seconds_of_silence(), 7u);
 }
 
-TEST(sip_reg, over_tls_it_keeps_only_the_connection_by_which_it_has_registered_last) {
+TEST(sip_reg, over_tls_keeps_only_the_connection_of_the_last_registration) {
     sip_registrant rig("", sip_protocol::tls);
     rig.net.server.common_name = "10.0.0.9";
     rig.start();
@@ -375,7 +375,7 @@ TEST(sip_reg, over_tls_it_keeps_only_the_connection_by_which_it_has_registered_l
 TEST(sip_reg, over_tls_others_register_again_when_one_closes_their_connection) {
     sip_registrant rig("", sip_protocol::tls);
     rig.net.server.common_name = "10.0.0.9";
-    rig.config.port = 5061; // both use it
+    rig.config.port = 5061; // both registrations use it
     rig.start();
     rig.grant(40);
     signaling_config other = rig.config;
@@ -426,7 +426,7 @@ TEST(sip_reg, only_the_dialog_of_its_subscription_can_end_it) {
     EXPECT_EQ(rig.last("SUBSCRIBE").header("Expires"), "0");
 }
 
-TEST(sip_reg, does_not_trust_a_subscription_from_before_a_silence) {
+TEST(sip_reg, does_not_trust_a_subscription_from_before_an_outage) {
     sip_registrant rig;
     rig.start();
     rig.grant(120, "Allow-Events: reg\r\n");
@@ -435,7 +435,7 @@ TEST(sip_reg, does_not_trust_a_subscription_from_before_a_silence) {
     rig.pass(300 * ticks_per_second);
     rig.net.own_addr = own;
     rig.seconds_of_silence();
-    rig.answer(200); // what was left at the server is gone
+    rig.answer(200); // the server has lost its state
     rig.pass(1);
     rig.sent();
     rig.grant(3600, "Allow-Events: reg\r\n");
@@ -443,7 +443,7 @@ TEST(sip_reg, does_not_trust_a_subscription_from_before_a_silence) {
 
     rig.answer(200, "Expires: 60\r\n", rig.primary, "SUBSCRIBE");
     const std::string call_id = rig.last("SUBSCRIBE").header("Call-ID");
-    rig.pass((28 + 32 + 60) * ticks_per_second); // a refresh that isn't answered
+    rig.pass((28 + 32 + 60) * ticks_per_second); // an unanswered refresh
     EXPECT_NE(rig.last("SUBSCRIBE").header("Call-ID"), call_id);
 }
 

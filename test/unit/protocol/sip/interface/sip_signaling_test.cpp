@@ -58,13 +58,13 @@ TEST(sip_signaling, a_call_keeps_it_at_the_secondary) {
 
 // ---- Stopping
 
-TEST(sip_signaling, confirms_an_unregister_once_whatever_it_is_doing) {
+TEST(sip_signaling, confirms_an_unregister_once_in_any_state) {
     using step = void (*)(sip_registrant&);
     const step nothing = [](sip_registrant&) {};
     const step registered = [](sip_registrant& rig) { rig.start_registered(); };
     const struct {
         const char* name;
-        step before, after; // with an `after`, the confirm must wait for it
+        step before, after; // if there is an `after`, the confirm must wait for it
         const char* news;
     } cases[] = {
         {"starting", [](sip_registrant& rig) { rig.create(); }, nothing, ""},
@@ -131,7 +131,7 @@ TEST(sip_signaling, only_a_start_ends_a_stop) {
     EXPECT_EQ(rig.registration_news(), "down 0x3, up 10.0.0.9");
 }
 
-TEST(sip_signaling, takes_its_calls_and_its_port_along_when_it_is_closed) {
+TEST(sip_signaling, closing_it_ends_its_calls_and_releases_its_port) {
     sip_gateway_rig rig;
     rig.connect_incoming();
     rig.peer = {.call_id = "offered"};
@@ -144,7 +144,7 @@ TEST(sip_signaling, takes_its_calls_and_its_port_along_when_it_is_closed) {
 
 // ---- Configuration
 
-TEST(sip_signaling, is_used_again_while_nothing_has_changed) {
+TEST(sip_signaling, is_reused_while_its_configuration_is_unchanged) {
     const std::pair<void (*)(signaling_config&), bool> cases[] = {
         {[](signaling_config& c) { c.options = 1; }, true},
         {[](signaling_config& c) { alias_list_take_e164(c.alias); }, true},
@@ -170,7 +170,7 @@ TEST(sip_signaling, is_used_again_while_nothing_has_changed) {
     }
 }
 
-TEST(sip_signaling, without_alias_and_domain_it_is_the_device_at_the_server) {
+TEST(sip_signaling, without_alias_and_domain_it_registers_as_the_device) {
     sip_registrant rig;
     rig.config.alias = {};
     rig.config.gk_id = {};
@@ -223,8 +223,8 @@ void resolve(sip_registrant& rig, std::initializer_list<dns_data> servers) {
     rig.pass(1);
 }
 
-// DNS gives the addresses of a name in changing order.
-TEST(sip_signaling, stays_at_servers_that_serve_it_while_dns_names_them) {
+// DNS returns the addresses of a name in varying order.
+TEST(sip_signaling, keeps_working_servers_while_dns_names_them) {
     constexpr ip_addr third = ip_addr::v4(10, 0, 0, 7);
     const struct {
         bool served;
@@ -269,12 +269,12 @@ TEST(sip_signaling, registers_at_both_servers_again_when_dns_names_both) {
     EXPECT_EQ(rig.last("REGISTER").to.addr, primary);
 }
 
-TEST(sip_signaling, stays_with_its_choice_among_equal_servers) {
-    // In the order in which their addresses come.
+TEST(sip_signaling, keeps_its_choice_among_equal_servers) {
+    // In the order in which their addresses are returned.
     const std::pair<const char*, ip_addr> servers[] = {{"reserve.example.com", secondary},
                                                        {"a.example.com", primary},
                                                        {"b.example.com", ip_addr::v4(10, 0, 0, 7)}};
-    sip_host_cache::instance() = {}; // other tests have these names elsewhere
+    sip_host_cache::instance() = {}; // other tests use different addresses for these names
     sip_registrant rig;
     rig.config.addr = {};
     rig.start();
@@ -325,7 +325,7 @@ TEST(sip_signaling, a_failed_lookup_raises_one_alarm_and_waits_for_the_timer) {
     EXPECT_EQ(rig.last("REGISTER").to, (sip_socket_addr{primary, 5061}));
 }
 
-TEST(sip_signaling, calls_go_on_while_dns_is_asked_again_and_fails) {
+TEST(sip_signaling, calls_continue_while_a_new_dns_query_fails) {
     sip_gateway_rig rig;
     rig.provider().set_proxy(rig.gateway, "peer:5062", nullptr, nullptr, nullptr);
     EXPECT_EQ(rig.dns.asked(), "A peer");
@@ -341,7 +341,7 @@ TEST(sip_signaling, calls_go_on_while_dns_is_asked_again_and_fails) {
     }
 }
 
-TEST(sip_signaling, a_gateway_takes_the_address_of_its_newest_proxy) {
+TEST(sip_signaling, a_gateway_uses_the_address_of_its_newest_proxy) {
     sip_gateway_rig rig;
     auto& gateway = static_cast<sip_signaling&>(rig.gateway);
     rig.provider().set_proxy(gateway, "old:5062", nullptr, nullptr, nullptr);
@@ -357,7 +357,7 @@ TEST(sip_signaling, a_gateway_takes_the_address_of_its_newest_proxy) {
 
 // ---- NAT and keep-alives
 
-TEST(sip_signaling, registers_outside_with_the_address_that_stun_has_found) {
+TEST(sip_signaling, registers_outside_with_the_address_found_by_stun) {
     constexpr ip_addr outside = ip_addr::v4(192, 0, 2, 9), stun = ip_addr::v4(192, 0, 2, 1);
     for (const auto& [server, contact] : {std::pair{outside, "<sip:anna@203.0.113.5:7;"},
                                           std::pair{primary, "<sip:anna@10.0.0.1:40001;"}}) {
@@ -365,7 +365,7 @@ TEST(sip_signaling, registers_outside_with_the_address_that_stun_has_found) {
         rig.config.addr = server;
         rig.create();
         rig.provider().set_stun_server(*rig.line, "192.0.2.1");
-        rig.pass(24 * ticks_per_second); // the port has just asked again
+        rig.pass(24 * ticks_per_second); // the port has just sent another query
         EXPECT_EQ(rig.registration_news(), "down 0x0");
         EXPECT_TRUE(rig.down_info.ends_with(">Port mapping by STUN failed</sip>"));
         EXPECT_FALSE(str::contains(rig.sent(), "REGISTER"));
@@ -377,7 +377,7 @@ TEST(sip_signaling, registers_outside_with_the_address_that_stun_has_found) {
     }
 }
 
-TEST(sip_signaling, keeps_a_nat_open_that_the_server_has_seen) {
+TEST(sip_signaling, keeps_a_nat_binding_reported_by_the_server_open) {
     sip_registrant rig("/nat-keepalive-interval 20");
     rig.start();
     sip_sent request = rig.last("REGISTER");
@@ -395,7 +395,7 @@ TEST(sip_signaling, keeps_a_nat_open_that_the_server_has_seen) {
     EXPECT_EQ(rig.seconds_of_silence(), 88u);
 }
 
-TEST(sip_signaling, options_show_which_proxy_is_reachable) {
+TEST(sip_signaling, options_requests_show_which_proxy_is_reachable) {
     sip_registrant rig("/options-interval 40");
     rig.config = {.addr = primary, .alt_gk = secondary};
     rig.start();
@@ -410,9 +410,9 @@ TEST(sip_signaling, options_show_which_proxy_is_reachable) {
     EXPECT_EQ(rig.line->hosts.proxies()[0].failed_mask, 0u);
 }
 
-// ---- Its own requests
+// ---- Requests of its own
 
-TEST(sip_signaling, exchanges_own_data_with_its_server_by_options) {
+TEST(sip_signaling, exchanges_vendor_data_with_its_server_by_options) {
     sip_registrant rig;
     rig.start_registered();
     rig.user.tell(ras_event_tarvelonics_data{.data = packet("out"s), .cmd = 3});
@@ -430,7 +430,7 @@ TEST(sip_signaling, exchanges_own_data_with_its_server_by_options) {
     EXPECT_EQ(rig.last("200").body(), "v=0\r\nm=audio 0 RTP/AVP 8 0\r\n");
 }
 
-TEST(sip_signaling, signs_a_remote_control_that_is_challenged_once) {
+TEST(sip_signaling, signs_a_challenged_remote_control_once) {
     sip_registrant rig;
     rig.start_registered();
     app_call& app = rig.dial();

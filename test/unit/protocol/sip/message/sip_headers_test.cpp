@@ -9,7 +9,7 @@ using namespace std::string_literals;
 
 namespace {
 
-// A received message with these header lines, which end in "\n" or with the text.
+// A received message with these header lines, each ended by "\n" or by the end of the text.
 struct with_headers {
     explicit with_headers(std::string_view lines, const char* start = "INVITE sip:b@h SIP/2.0") {
         std::string wire = start + "\r\n"s;
@@ -134,8 +134,8 @@ TEST(sip_headers, are_read_and_written_again) {
         EXPECT_EQ(r.read_and_write(with_headers(r.lines)), r.written) << r.lines;
 }
 
-// What is missing must never be made up of other memory, nor spill into a line of its own.
-TEST(sip_headers, survive_values_cut_at_every_byte) {
+// A missing part must never be filled from other memory, nor create an additional line.
+TEST(sip_headers, survive_values_truncated_at_every_byte) {
     for (const reading& r : readings) {
         const std::string_view lines = r.lines;
         for (size_t length = 1; length < lines.size(); ++length) {
@@ -145,7 +145,7 @@ TEST(sip_headers, survive_values_cut_at_every_byte) {
     }
 }
 
-TEST(sip_headers, stay_bounded_for_hostile_values) {
+TEST(sip_headers, limit_hostile_values) {
     for (const char* piece : {"\"", "<", ">", "(", "[", ";", ",", "=", "\\", "a;", "a,", "9 "}) {
         std::string value;
         while (value.size() < 3000)
@@ -215,7 +215,7 @@ TEST(sip_headers, are_built_from_values) {
            R"(,uri="sip:h",qop=auth,cnonce="c",nc=00000001,opaque="o",algorithm=MD5)");
 }
 
-TEST(sip_headers, cut_long_texts_and_lists) {
+TEST(sip_headers, truncate_long_texts_and_lists) {
     const std::string long_text(600, 'a');
     EXPECT_EQ(SIP_From(with_headers("f: " + long_text + ";tag=1")).encode().size(), 511u);
     EXPECT_EQ(SIP_Call_ID(with_headers("i: " + long_text)).text, long_text);
@@ -246,7 +246,7 @@ TEST(sip_headers, request_line_and_sequence_numbers) {
     EXPECT_EQ(SIP_Min_Expires(prack).value_or(9), 9u);
 }
 
-TEST(sip_headers, to_reads_the_tag_that_was_added) {
+TEST(sip_headers, to_reads_the_added_tag) {
     with_headers request("To: sip:b@h");
     request.message.add_to_tag(7);
     EXPECT_EQ(SIP_To(request).tag, "7");
@@ -296,7 +296,7 @@ TEST(sip_headers, contacts_and_their_parameters) {
         EXPECT_EQ(SIP_Contact("sip:a", {.q = q}).get_q(), thousandths) << q;
 }
 
-TEST(sip_headers, say_what_a_peer_can_do) {
+TEST(sip_headers, state_the_capabilities_of_a_peer) {
     const with_headers request("Supported: 100rel, timer,foo\nk: replaces\nAllow: notify, INFO\n"
                                "u: Registration,x\nAccept: text/plain\nUser-Agent: a/1/2 b");
     EXPECT_EQ(SIP_Supported(request).tags.mask(), 0x45u);
@@ -310,7 +310,7 @@ TEST(sip_headers, say_what_a_peer_can_do) {
     EXPECT_EQ(SIP_User_Agent(request).products.at(0).version, "1/2");
 }
 
-TEST(sip_headers, have_fields_that_are_never_written) {
+TEST(sip_headers, can_have_fields_that_are_never_written) {
     const with_headers request(R"(o: kpml;call-id="c@h";local-tag=l;remote-tag=r;purpose=p)"
                                "\nReplaces: c;early-only\n"
                                "Alert-Info: <urn:alert:service:call-waiting>\n"
@@ -326,7 +326,7 @@ TEST(sip_headers, have_fields_that_are_never_written) {
     EXPECT_EQ(reason.get_q850_cause(), 0u);
 }
 
-TEST(sip_headers, privacy_is_asked_for) {
+TEST(sip_headers, privacy_can_be_requested) {
     const std::pair<const char*, bool> cases[] = {
         {"Subject: x", false},
         {"Privacy: id", true},
@@ -354,14 +354,14 @@ TEST(sip_headers, history_is_sorted_in_one_pass) {
     EXPECT_EQ(order, "<b><a><c><d>");
 }
 
-TEST(sip_headers, user_data_ends_at_the_first_broken_pair) {
+TEST(sip_headers, user_data_ends_at_the_first_invalid_pair) {
     const SIP_User_To_User header(with_headers("User-to-User: 4a4B4c4;encoding=hex").message);
     EXPECT_EQ(header.get_data(), octets("JKL", 3));
     EXPECT_EQ(header.get_data(2), octets("JK", 2));
     EXPECT_FALSE(SIP_User_To_User(with_headers("Subject: x").message).get_data());
 }
 
-TEST(sip_headers, aliases_become_a_list_and_come_back) {
+TEST(sip_headers, aliases_become_a_list_and_can_be_restored) {
     const packet list = SIP_Private_Alias::get_alias_list(
         with_headers("P-Alias: 0,60000,12\nP-Alias: 7,2,345\nP-Alias: 0,0,6\nP-Alias: 0,4\n"
                      "P-Alias: 1,1,J%C3%B6+K\nP-Alias: 2,1,Zoë"));
@@ -373,7 +373,7 @@ TEST(sip_headers, aliases_become_a_list_and_come_back) {
     EXPECT_FALSE(SIP_Private_Alias::get_alias_list(with_headers("P-Alias: 0,0,6")));
 }
 
-TEST(sip_headers, each_scheme_takes_its_own_challenge_whole) {
+TEST(sip_headers, each_scheme_gets_only_its_own_challenge) {
     const std::string nonce(700, 'n');
     const with_headers response("WWW-Authenticate: Digest realm=server\n"
                                 "Proxy-Authenticate: NTLM realm=one,gssapi-data=\"TlRMTQA=\"\n"

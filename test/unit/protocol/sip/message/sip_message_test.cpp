@@ -42,7 +42,7 @@ protected:
 
 } // namespace
 
-TEST_F(sip_message, values_land_in_their_rows) {
+TEST_F(sip_message, values_are_stored_in_their_rows) {
     ASSERT_TRUE(decode("SIP/2.0 180 Ringing Now\r\nv: A\r\nVIA : B, C \r\nV: D\r\nno colon\r\n"
                        "Subject: a\r\n b\r\nSupported:\r\nSoutd: <sip:x;lr>\r\n\r\n"));
     EXPECT_EQ(message.response_code(), 180u);
@@ -63,7 +63,7 @@ TEST_F(sip_message, is_sent_in_the_order_of_the_table) {
         EXPECT_EQ(encoded(message), smallest_request + "Content-Length: 0\r\n\r\n");
 }
 
-TEST_F(sip_message, a_compact_response_with_all_that_needs_no_room) {
+TEST_F(sip_message, a_compact_response_with_all_headers_needs_no_extra_memory) {
     decode_request();
     SIPMessage response(100, {.compact = true});
     response.set_status_line(486);
@@ -112,7 +112,7 @@ TEST_F(sip_message, framer_and_decoder_agree_on_the_length_of_the_body) {
     }
 }
 
-TEST_F(sip_message, without_length_a_body_ends_with_its_datagram) {
+TEST_F(sip_message, without_a_length_a_body_ends_with_its_datagram) {
     const std::string head = smallest_request + "Content-Type: text/plain\r\n";
     packet wire(head + "\r\nHello");
     ASSERT_TRUE(message.decode(wire));
@@ -122,7 +122,7 @@ TEST_F(sip_message, without_length_a_body_ends_with_its_datagram) {
     EXPECT_TRUE(message.get_body().empty());
 }
 
-TEST_F(sip_message, cut_at_every_byte) {
+TEST_F(sip_message, survives_truncation_at_every_byte) {
     const std::string head = smallest_request + "Subject: a\r\n b\r\nl: 4\r\n\r\n",
                       wire = head + "body";
     for (size_t length = 0; length <= wire.size(); ++length) {
@@ -146,7 +146,7 @@ TEST_F(sip_message, hostile_messages) {
     const struct {
         std::string block;
         bool decodes;
-        const char* said; // after trying to send it on
+        const char* said; // after an attempt to forward it
     } cases[] = {
         {"\r\n", false, "ERROR: SIP message too large: 4 bytes"},
         {smallest_request + std::string(8192, 'x') + "\r\n", false,
@@ -173,7 +173,7 @@ TEST_F(sip_message, hostile_messages) {
     EXPECT_FALSE(message.has_header(sip_header::request_method));
 }
 
-TEST_F(sip_message, no_text_begins_a_line_of_its_own) {
+TEST_F(sip_message, no_text_can_start_a_new_line) {
     decode_request();
     const std::string evil = SIP_URI("sip:a%0D%0AX-Evil:1@h").user + ":1";
     message.replace_header(sip_header::to, evil);
@@ -190,7 +190,7 @@ TEST_F(sip_message, no_text_begins_a_line_of_its_own) {
             "X-Evil:1\r\nY: 4\r\n\r\n");
 }
 
-TEST_F(sip_message, the_buffer_has_its_size) {
+TEST_F(sip_message, the_buffer_has_the_configured_size) {
     const unsigned before = SIPMessage::allocations().alloc_size;
     {
         SIPMessage small(9);
@@ -244,7 +244,7 @@ TEST_F(sip_message, traces_show_950_characters) {
     EXPECT_EQ(last_said(), lib_string("SIP-Send(%u/%u):\r\n%s", sent.size(), sent.size(), sent));
 }
 
-TEST_F(sip_message, a_body_brings_its_headers) {
+TEST_F(sip_message, adding_a_body_adds_its_headers) {
     SIP_Body body(sip_content_type::pidf, {.charset = "UTF-8", .cmd = "x"});
     EXPECT_FALSE(message.set_body(body));
     EXPECT_FALSE(message.set_body_text(""));

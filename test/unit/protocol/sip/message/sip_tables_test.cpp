@@ -17,7 +17,7 @@ TEST(sip_tables, header_names_find_their_rows) {
         EXPECT_EQ(sip_header_index(other), sip_header::unknown) << other;
 }
 
-TEST(sip_tables, methods_are_told_by_two_capitals) {
+TEST(sip_tables, two_capitals_identify_a_method) {
     for (int i = 1; i <= 16; ++i)
         EXPECT_EQ(sip_method_id(sip_method_name(sip_method(i))), sip_method(i));
     EXPECT_EQ(sip_method_id("INVOICE"), sip_method::invite);
@@ -26,7 +26,7 @@ TEST(sip_tables, methods_are_told_by_two_capitals) {
     EXPECT_EQ(sip_method_name(sip_method::none), nullptr);
 }
 
-TEST(sip_tables, where_the_first_letters_case_counts) {
+TEST(sip_tables, places_where_the_case_of_the_first_letter_matters) {
     EXPECT_EQ(sip_content_type_id("aPPlication/SDP"), sip_content_type::sdp);
     EXPECT_EQ(sip_content_type_id("Application/sdp"), sip_content_type::none);
     EXPECT_EQ(sip_content_type_id("text/xml+msrtc.wpending"), sip_content_type(45));

@@ -72,7 +72,7 @@ TEST(sip_text, pieces_of_an_address) {
     EXPECT_EQ(sip_get_tag("<sip:a@h>;tag=12345", 3), "123");
 }
 
-TEST(sip_text, escapes_are_never_cut) {
+TEST(sip_text, escapes_are_never_split) {
     EXPECT_EQ(sip_escape_user("a+b#\xc3\xa4@"), "a+b%23%C3%A4%40");
     EXPECT_EQ(sip_escape_user("ab#c", 4), "ab");
     EXPECT_EQ(sip_escape_quoted(R"(a"b\)"), R"(a\"b\\)");
@@ -102,7 +102,7 @@ TEST(sip_number, texts_and_party_numbers) {
     EXPECT_FALSE(sip_parse_number("x1"));
 }
 
-TEST(sip_number, aliases_behind_longer_ones) {
+TEST(sip_number, aliases_after_longer_ones) {
     packet aliases;
     alias_list_put_e164(aliases, "123456789");
     alias_list_put(aliases, alias_entry::of_name(u"Jörg"));
@@ -123,7 +123,7 @@ TEST(sip_identifiers, call_id_and_sequence) {
     EXPECT_EQ(sip_first_sequence(0x7ffffffe), 0xfffffeu);
 }
 
-TEST(sip_identifiers, picks_follow_the_weights) {
+TEST(sip_identifiers, random_choices_follow_the_weights) {
     const uint16_t nothing[] = {0, 0}, weights[] = {0, 1, 0, 3};
     EXPECT_EQ(sip_weighted_pick(nothing), 0u);
     int picked[4] = {};

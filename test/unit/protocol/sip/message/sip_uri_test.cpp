@@ -55,7 +55,7 @@ TEST(sip_uri, parameters_and_headers) {
     EXPECT_EQ(SIP_URI("sip:example.com").get_host_addr(), ip_addr{});
 }
 
-TEST(sip_uri, cut_at_every_byte) {
+TEST(sip_uri, survives_truncation_at_every_byte) {
     for (size_t length = 0; length < full_uri.find('>'); ++length)
         EXPECT_TRUE(SIP_URI(full_uri.substr(0, length)).display_name.empty());
     const std::string_view bare = full_uri.substr(full_uri.find("sip:"));

@@ -1,4 +1,4 @@
-// To whom a new request belongs.
+// The endpoint or interface that a new request belongs to.
 #include "common/protocol/sip/endpoint/sip_client.h"
 #include "common/protocol/sip/interface/sip_signaling.h"
 #include "common/protocol/sip/message/sip_headers.h"
@@ -17,7 +17,7 @@ constexpr ip_addr host(uint8_t n) {
 }
 const ip_addr whole_address = str::to_ip("ffff:ffff:ffff:ffff:ffff:ffff:ffff:ffff").address;
 
-// What differs from a stranger's INVITE.
+// The differences from an INVITE by an unknown sender.
 struct new_request {
     const char* method = "INVITE";
     sip_socket_addr from{host(66), 5060};
@@ -35,7 +35,7 @@ protected:
     sip_signaling& add(signaling_config config) {
         config.port = 5060;
         auto& made = static_cast<sip_signaling&>(add_started(config));
-        pass(1); // until its first REGISTER
+        pass(1); // sends its first REGISTER
         return made;
     }
     sip_port& port() { return *static_cast<sip&>(provider()).ports().first(); }
@@ -54,7 +54,7 @@ protected:
             .alias = sip_aliases_of_user("4711")});
     }
 
-    // The AOR of an endpoint, or the domain of an interface.
+    // Returns the AOR of an endpoint, or the domain of an interface.
     std::string owner_of(const new_request& sent) {
         sip_peer sender{sent.from, sent.call_id, sent.own, sent.other, sent.target, sent.contact};
         SIPMessage message;
@@ -93,14 +93,14 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
     const char *anna = "sip:anna@pbx", *caller = "sip:100@10.0.0.9";
     const char* stranger = "new sip:eve@example.com";
     const std::pair<new_request, const char*> cases[] = {
-        // Who is not known
+        // Unknown senders
         {{}, stranger},
         {{.method = "MESSAGE"}, stranger},
         {{.method = "BYE"}, "nobody"},
         {{.multicast = true}, "nobody"},
         {{.method = "REGISTER", .multicast = true}, stranger},
 
-        // A dialog, from anywhere, goes before a Contact
+        // A dialog, from any address, has priority over a Contact
         {{.own = peer.own, .other = peer.other, .call_id = "c1", .contact = anna}, caller},
         {{.method = "CANCEL", .own = peer.own, .call_id = "c1"}, caller},
         {{.method = "BYE", .other = peer.other, .call_id = "c1"}, "nobody"},
@@ -111,7 +111,7 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
         {{.contact = "<sip:änna@10.0.0.20:5062?y=z>"}, anna},
         {{.contact = "<sip:änna@10.0.0.20>"}, stranger},
 
-        // Address and From, but not those of a registration
+        // Address and From, but not of a registration
         {{.method = "INFO", .from = trunk, .own = "<SIP:100@10.0.0.9>;tag=x"}, caller},
         {{.method = "INFO", .from = {trunk.addr, 5070}, .own = peer.own}, "nobody"},
         {{.method = "BYE", .from = phone, .own = "<sip:anna@pbx>;tag=x"}, "nobody"},
@@ -125,7 +125,7 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
          stranger},
         {{.headers = "P-Asserted-Identity: <sip:4711@x>\r\n"}, stranger},
 
-        // The same for what may lack a Contact, where From will do
+        // Likewise for requests that may lack a Contact, for which From is enough
         {{.method = "PUBLISH",
           .from = phone,
           .headers = "Proxy-Authorization: Digest username=\"4711\"\r\n"},
@@ -151,7 +151,7 @@ TEST_F(sip_owners, are_found_by_dialog_contact_address_or_alias) {
     EXPECT_TRUE(mem_client_count_is("sip_client", 0));
 }
 
-TEST_F(sip_owners, interfaces_take_requests_by_sender_and_uri) {
+TEST_F(sip_owners, interfaces_accept_requests_by_sender_and_uri) {
     const ip_addr subnet = net.mask, elsewhere = ip_addr::v4(192, 0, 2, 1);
     const signaling_config gateway{.addr = host(9), .mask = whole_address, .alt_gk = host(10)};
     const signaling_config filtering{.options = option_bits(sip_option::local_domain_as_filter)};
@@ -187,13 +187,13 @@ TEST_F(sip_owners, interfaces_take_requests_by_sender_and_uri) {
         {{.addr = host(1), .voip_type = as_reg_gateway},
          ip_addr::v4(127, 0, 0, 1),
          "",
-         true}, // both are here
+         true}, // both are in this device
     };
     for (const auto& each : cases) {
         sip_signaling& sig_app = add(each.config);
         provider().set_local_domain(sig_app, "example.com");
         if (each.config.addr == net.own_addr)
-            respond("REGISTER", 200); // only then has it a server
+            respond("REGISTER", 200); // it needs a server first
         const auto found = [&] {
             return port().find_sig_app({each.sender, 5060}, each.uri, each.method) == &sig_app;
         };
@@ -201,7 +201,7 @@ TEST_F(sip_owners, interfaces_take_requests_by_sender_and_uri) {
 
         listener.tell(sig_event_listen_cancel{});
         if (sig_app.config.voip_type == sip_voip_type::gateway) {
-            EXPECT_FALSE(found()); // nobody would hear of a call
+            EXPECT_FALSE(found()); // it has no listener for calls
         }
         admin.tell(serial_event_close{.closing = &sig_app});
     }

@@ -1,4 +1,4 @@
-// The SIP module as such: its start line, its commands and its services.
+// The SIP module itself: its start line, its commands and its services.
 #include "common/protocol/sip/module/sip_module.h"
 
 #include "common/os/log_events.h"
@@ -89,7 +89,7 @@ TEST(sip_provider, a_new_line_replaces_all_options) {
     EXPECT_EQ(rig.module().get_protocol(), voip_protocol::sip);
 }
 
-TEST(sip_provider, speaks_the_protocol_of_its_provider_and_line) {
+TEST(sip_provider, uses_the_protocol_of_its_provider_and_line) {
     const std::tuple<const char*, sip_protocol, voip_protocol, const char*> cases[] = {
         {"", sip_protocol::udp, voip_protocol::sip, "_sip._udp."},
         {"/microsoft-stuff", sip_protocol::tcp, voip_protocol::tsip, "_sip._tcp."},
@@ -137,21 +137,21 @@ TEST(sip_provider, maps_causes) {
         {"/q931-maps 01e0001501930015", 21, 480},
         {"/q931-maps 01e00015 /cause-21-to-403", 21, 403},
         {"/q931-maps 0193001", 1, 404},   // half a row
-        {"/q931-maps 00000000", 0, 603},  // an empty one
-        {"/q931-maps 01f30011", 17, 486}, // there is no response 499
+        {"/q931-maps 00000000", 0, 603},  // an empty row
+        {"/q931-maps 01f30011", 17, 486}, // 499 is no known response
         {"/q931-maps " + forty_rows + "01930015", 21, 603},
     };
     for (const auto& [options, cause, code] : cases)
         EXPECT_EQ(module_rig(options).module().map_q931_to_sip(cause), code) << options;
 
     module_rig rig("/sip-maps 00150193");
-    const auto second = std::make_unique<sip>(words_of("SIP1")); // leaves the maps alone
+    const auto second = std::make_unique<sip>(words_of("SIP1")); // doesn't change the maps
     EXPECT_EQ(sip_cause_of_code(403), 21);
     EXPECT_EQ(sip_cause_of_code(486), 17);
     EXPECT_EQ(sip_cause_of_code(402), 0);
 }
 
-TEST(sip_provider, a_form_has_its_maps_stored) {
+TEST(sip_provider, a_form_stores_its_maps) {
     module_rig rig("/pai /product-id a&b /sip-maps 00150193");
     const std::string shown = "pai=\"true\" product-id=\"a&amp;b\"><q931-cause-mappings/>"
                               "<sip-code-mappings><map sip-code=\"403\" sip-cause=\"21\"/>"
@@ -196,7 +196,7 @@ TEST(sip_provider, answers_commands) {
     EXPECT_TRUE(rig.command("trans").starts_with(" [1] o<- OPTIONS state=Completed seq=1 "));
 }
 
-TEST(sip_provider, tells_its_state) {
+TEST(sip_provider, reports_its_state) {
     module_rig rig;
     event_recorder<> gatekeeper;
     rig.add_registrar(gatekeeper, "pbx.example.com");
@@ -265,14 +265,14 @@ TEST(sip_provider, tells_its_state) {
                                        "\tproxy.example.com = 192.0.2.1:5061\r\n");
 }
 
-TEST(sip_provider, lists_subscriptions_whose_dialog_leads_to_their_endpoint) {
+TEST(sip_provider, lists_subscriptions_found_by_their_dialog) {
     module_rig rig;
     rig.add_gateway();
     const sip_extra lamp{"Event: message-summary\r\nExpires: 600\r\n"};
     rig.request("SUBSCRIBE", lamp);
     rig.accept().tell(sig_event_conn{});
     rig.peer.join(rig.last("200"));
-    rig.peer.addr.port = 5070; // so that only the dialog tells who it is
+    rig.peer.addr.port = 5070; // so that only the dialog identifies the sender
     rig.request("SUBSCRIBE", lamp);
     rig.pass(2 * ticks_per_second);
 
@@ -303,7 +303,7 @@ TEST(sip_provider, replaces_outgoing_calls_on_command) {
 
 // ---- Interfaces
 
-TEST(sip_provider, takes_an_interface_again_while_its_configuration_stays) {
+TEST(sip_provider, reuses_an_interface_with_an_unchanged_configuration) {
     module_rig rig("/ice-disabled");
     const signaling_config first{.addr = rig.peer.addr.addr, .gk_id = "bücher.example"};
     auto& old = static_cast<sip_signaling&>(rig.add_interface(first));
@@ -369,7 +369,7 @@ TEST(sip_provider, logs_registrations_on_demand) {
     }
 }
 
-TEST(sip_provider, an_answer_of_dns_for_somebody_who_is_gone_is_dropped) {
+TEST(sip_provider, a_dns_answer_for_a_deleted_user_is_dropped) {
     module_rig rig;
     signaling& gateway = rig.add_started({.gk_id = "example.com"});
     const context_t query = rig.dns.last<dns_event_query>().context;
@@ -385,7 +385,7 @@ TEST(sip_provider, blocked_nat_discovery_raises_one_alarm_and_tries_both_servers
     const sip_socket_addr first{ip_addr::v4(192, 0, 2, 1), 3478};
     const sip_socket_addr reserve{ip_addr::v4(192, 0, 2, 2), 3479};
     rig.module().nat().start(first, reserve);
-    rig.module().nat().start(reserve); // one is running
+    rig.module().nat().start(reserve); // already running
 
     std::vector<sip_socket_addr> asked;
     for (int second = 0; second < 60 && asked.size() < 3; ++second) {
@@ -405,6 +405,6 @@ TEST(sip_provider, blocked_nat_discovery_raises_one_alarm_and_tries_both_servers
     EXPECT_EQ(rig.log.heard(), "LOG_ALARM_CLEAR");
     EXPECT_EQ(rig.command("nat-type"), "NAT type discovered: Full cone NAT\r\n");
     rig.net.take_sent();
-    rig.module().nat().start(reserve); // the type is known
+    rig.module().nat().start(reserve); // the type of NAT is known
     EXPECT_TRUE(rig.net.take_sent().empty());
 }

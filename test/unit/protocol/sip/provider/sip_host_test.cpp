@@ -39,8 +39,8 @@ protected:
 
 } // namespace
 
-// Beside weights of 0 the one with a weight is always picked.
-TEST_F(sip_hosts, srv_targets_go_by_priority_and_weight) {
+// Among targets of weight 0, one with a weight is always chosen first.
+TEST_F(sip_hosts, srv_targets_are_ordered_by_priority_and_weight) {
     const struct {
         std::vector<dns_srv> records; // priority, weight, port, target
         const char* order;
@@ -63,11 +63,11 @@ TEST_F(sip_hosts, srv_targets_go_by_priority_and_weight) {
     EXPECT_TRUE(cache.entries().empty()); // no answer had an address
 }
 
-TEST_F(sip_hosts, srv_targets_bring_their_addresses_into_the_cache) {
+TEST_F(sip_hosts, srv_answers_add_their_addresses_to_the_cache) {
     auto answer =
         srv_answer({{2, 0, 5062, "192.0.2.2"}, {1, 0, 5061, "a.example"}, {3, 0, 1, "c"}});
     answer.ar_rrs.add(dns_rr_make("A.example", 5, dns_a{server(1)}));
-    answer.answer_rrs.add(dns_rr_make("x", 5, dns_a{server(9)})); // ends the walk
+    answer.answer_rrs.add(dns_rr_make("x", 5, dns_a{server(9)})); // records after it are ignored
     answer.answer_rrs.add(dns_rr_make("x", 5, dns_srv{0, 0, 1, "late"}));
 
     const sip_srv_targets found = sip_srv_order(answer, "example.com");
@@ -114,7 +114,7 @@ TEST_F(sip_hosts, only_names_are_looked_up) {
     }
 }
 
-TEST_F(sip_hosts, results_are_bounded_and_last_for_their_time_to_live) {
+TEST_F(sip_hosts, results_are_limited_and_expire_with_their_time_to_live) {
     sip_host host;
     host.set_text("proxy:5070");
     host.begin_lookup();

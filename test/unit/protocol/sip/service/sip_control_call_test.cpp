@@ -1,4 +1,4 @@
-// The services that the call layer asks for: subscriptions at a server, publications, messages.
+// Services used by the call layer: subscriptions at a server, publications, messages.
 #include "common/media/sdp/sdp.h"
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/message/sip_text.h"
@@ -94,7 +94,7 @@ TEST_F(sip_gateway_service, a_subscription_is_refreshed_before_its_end) {
     EXPECT_EQ(last("SUBSCRIBE").header("Expires"), "604800");
 }
 
-TEST_F(sip_gateway_service, a_subscription_is_tried_again_when_the_server_lets_it) {
+TEST_F(sip_gateway_service, a_subscription_is_retried_when_the_server_allows_it) {
     app_call& app = subscribed(fty_event_presence_subscribe{}, "Expires: 30\r\n");
     const sip_sent first = last("SUBSCRIBE");
     expect_subscribe_after(24);
@@ -124,7 +124,7 @@ TEST_F(sip_gateway_service, a_refused_subscription_releases_its_call) {
                  {489, "", 29},
                  {489, "Reason: Q.850;cause=21\r\n", 21},
                  {423, "Min-Expires: 10\r\n", 0},
-                 {423, "Min-Expires: 3600\r\n", 0}}; // as much as it has asked for
+                 {423, "Min-Expires: 3600\r\n", 0}}; // no more than requested
     for (const auto& c : cases) {
         SCOPED_TRACE(c.headers);
         app_call& app = ask(fty_event_dialog_info_subscribe{});
@@ -136,7 +136,7 @@ TEST_F(sip_gateway_service, a_refused_subscription_releases_its_call) {
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
 }
 
-TEST_F(sip_gateway_service, a_subscription_that_is_given_up_early_is_ended_once_it_stands) {
+TEST_F(sip_gateway_service, a_subscription_abandoned_early_is_ended_after_its_response) {
     ask(fty_event_presence_subscribe{}).tell(sig_event_rel{});
     respond("SUBSCRIBE", 200, {"Expires: 3600\r\n"});
     EXPECT_EQ(sent(), "SUBSCRIBE SUBSCRIBE");
@@ -172,7 +172,7 @@ TEST_F(sip_gateway_service, each_tuple_is_a_presence_and_the_end_releases_the_ca
     EXPECT_TRUE(mem_client_count_is("sip_client", 0));
 }
 
-TEST_F(sip_gateway_service, a_list_is_asked_for_as_a_batch_and_told_member_by_member) {
+TEST_F(sip_gateway_service, a_list_is_subscribed_as_a_batch_and_reported_by_member) {
     app_call& app = subscribed(fty_event_presence_subscribe{.eventlist = true});
     EXPECT_EQ(last("SUBSCRIBE").header("Content-Type"), "application/msrtc-adrl-categorylist+xml");
     EXPECT_TRUE(str::contains(last("SUBSCRIBE").body(), "uri=\"sip:100@10.0.0.9"));
@@ -182,7 +182,7 @@ TEST_F(sip_gateway_service, a_list_is_asked_for_as_a_batch_and_told_member_by_me
     EXPECT_EQ(app.heard(), "SIG_FACILITY(FTY_PRESENCE_NOTIFY) SIG_FACILITY(FTY_PRESENCE_NOTIFY)");
 }
 
-TEST_F(sip_gateway_service, a_watched_dialog_is_a_group_indication) {
+TEST_F(sip_gateway_service, a_monitored_dialog_is_a_group_indication) {
     const struct {
         const char *attributes, *state;
         uint32_t call_type, call_state;
@@ -214,21 +214,21 @@ TEST_F(sip_gateway_service, a_watched_dialog_is_a_group_indication) {
     EXPECT_EQ(app.last<fty_event_cp_group_indication_off>().call_id, on.call_id);
 }
 
-TEST_F(sip_gateway_service, the_body_of_any_other_package_is_handed_on) {
+TEST_F(sip_gateway_service, the_body_of_any_other_package_is_passed_on) {
     app_call& app = subscribed(fty_event_subscribe{.package = "conference"});
     notify("conference", "active", "text/xml", "<a/>");
     EXPECT_EQ(app.last<fty_event_notify>().package, "text/xml");
     EXPECT_EQ(app.last<fty_event_notify>().body.str(), "<a/>");
 }
 
-TEST_F(sip_gateway_service, two_packages_say_in_a_body_what_they_want) {
+TEST_F(sip_gateway_service, two_packages_name_the_requested_data_in_a_body) {
     ask(fty_event_subscribe{.package = "vnd-microsoft-roaming-self"});
     EXPECT_TRUE(str::contains(last("SUBSCRIBE").body(), "<roamingList"));
     ask(fty_event_subscribe{.package = "vnd-microsoft-provisioning-v2"});
     EXPECT_TRUE(str::contains(last("SUBSCRIBE").body(), "<provisioningGroupList"));
 }
 
-TEST_F(sip_gateway_service, some_services_are_answered_here) {
+TEST_F(sip_gateway_service, some_services_are_answered_locally) {
     EXPECT_EQ(ask(fty_event_diversion_activate{.procedure = 2}).heard(),
               "SIG_CONN(FTY_DIVERSION_ACTIVATE_RESULT)");
     EXPECT_EQ(calls.back().last<fty_event_diversion_activate_result>().error, 1);
@@ -295,7 +295,7 @@ TEST_F(sip_gateway_service, a_session_carries_messages_and_typing_until_its_bye)
     EXPECT_EQ(sent(), "MESSAGE INFO BYE");
 }
 
-TEST_F(sip_gateway_service, a_session_that_a_peer_offers_rings_and_is_answered) {
+TEST_F(sip_gateway_service, a_session_offered_by_a_peer_rings_and_is_answered) {
     request("INVITE", {"", sdp_encode_message_session(peer.addr.addr, 5060).str()});
     app_call& app = accept();
     app.tell(sig_event_alert{});
@@ -321,7 +321,7 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
     EXPECT_EQ(listener.heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
     EXPECT_EQ(listener.last<fty_event_mwi_activate>().number, 3);
     listener.tell(sig_event_accept{});
-    EXPECT_EQ(ask(mailbox()).heard(), "SIG_CONN"); // and the last summary comes again
+    EXPECT_EQ(ask(mailbox()).heard(), "SIG_CONN"); // the last summary is repeated
     EXPECT_EQ(listener.heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
     EXPECT_EQ(sent(), "200");
 
@@ -335,7 +335,7 @@ TEST_F(sip_registered_service, the_subscription_to_a_mailbox_outlives_its_call) 
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
 }
 
-TEST_F(sip_registered_service, a_mailbox_is_watched_again_after_trouble_at_the_server) {
+TEST_F(sip_registered_service, a_mailbox_subscription_is_renewed_after_server_errors) {
     subscribed(mailbox(), "Expires: 30\r\n").tell(sig_event_rel{});
     expect_subscribe_after(24);
     respond("SUBSCRIBE", 503);
@@ -352,7 +352,7 @@ TEST_F(sip_registered_service, the_registration_ends_after_the_subscriptions) {
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
 }
 
-TEST_F(sip_registered_service, only_the_server_may_notify_without_subscription) {
+TEST_F(sip_registered_service, only_the_server_may_notify_without_a_subscription) {
     notify_mailbox();
     EXPECT_EQ(listener.heard(), "SIG_SETUP(FTY_MWI_ACTIVATE)");
     listener.tell(sig_event_accept{});
@@ -367,7 +367,7 @@ TEST_F(sip_registered_service, only_the_server_may_notify_without_subscription) 
     EXPECT_EQ(listener.heard(), "");
 }
 
-TEST_F(sip_registered_service, anybody_may_watch_but_gains_nothing_else_by_it) {
+TEST_F(sip_registered_service, any_sender_may_subscribe_but_gains_no_other_rights) {
     const sip_peer server = peer;
     peer.addr.addr = ip_addr::v4(192, 0, 2, 66); // its From and Contact are those of the server
     peer.call_id = "watching";
@@ -399,14 +399,14 @@ TEST_F(sip_registered_service, anybody_may_watch_but_gains_nothing_else_by_it) {
     EXPECT_TRUE(mem_client_count_is("sip_client", 2));
 }
 
-TEST_F(sip_registered_service, the_server_tells_its_mode_within_a_call) {
+TEST_F(sip_registered_service, the_server_reports_its_mode_within_a_call) {
     connect_incoming();
     notify("server-mode-standby", "active");
     EXPECT_EQ(sent(), "200");
     EXPECT_EQ(user.last<ras_event_registration_update>().info, "server-mode-standby");
 }
 
-TEST_F(sip_registered_service, the_conference_key_names_both_calls_and_hears_the_result) {
+TEST_F(sip_registered_service, the_conference_key_names_both_calls_and_gets_the_result) {
     sip_peer call_manager = peer;
     connect_incoming();
     peer = call_manager;

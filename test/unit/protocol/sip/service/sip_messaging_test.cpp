@@ -1,4 +1,4 @@
-// The requests that carry no media: MESSAGE, OPTIONS and remote call control.
+// Requests without media: MESSAGE, OPTIONS and remote call control.
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
 
 #include <gtest/gtest.h>
@@ -40,7 +40,7 @@ TEST(sip_instant_message, a_text_is_offered_as_a_control_call) {
     }
 }
 
-TEST(sip_instant_message, is_answered_when_the_call_layer_has_taken_it) {
+TEST(sip_instant_message, is_answered_after_the_call_layer_has_accepted_it) {
     sip_gateway_rig rig;
     rig.peer.own = "\"Anna\" " + rig.peer.own;
     rig.request("MESSAGE", typed("text/plain", "hi", "Privacy: id\r\n"));
@@ -51,7 +51,7 @@ TEST(sip_instant_message, is_answered_when_the_call_layer_has_taken_it) {
     EXPECT_EQ(rig.sent(), "100 200");
 }
 
-TEST(sip_instant_message, without_a_text_is_answered_at_once) {
+TEST(sip_instant_message, without_a_text_is_answered_immediately) {
     const std::pair<sip_extra, const char*> cases[] = {
         {{}, "200"},
         {typing, "200"},
@@ -67,7 +67,7 @@ TEST(sip_instant_message, without_a_text_is_answered_at_once) {
     }
 }
 
-TEST(sip_instant_message, within_a_call_is_a_facility_of_that) {
+TEST(sip_instant_message, within_a_call_is_a_facility_of_that_call) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     const auto told = [&](const sip_extra& message) {
@@ -82,7 +82,7 @@ TEST(sip_instant_message, within_a_call_is_a_facility_of_that) {
               "200 al/s/p/hi/0");
 }
 
-TEST(sip_instant_message, of_a_stranger_is_refused_by_what_the_port_serves) {
+TEST(sip_instant_message, from_an_unknown_sender_is_refused_depending_on_the_port) {
     const auto answer = [](sip_rig& rig, const std::string& headers) {
         rig.peer = phone_of("100", ip_addr::v4(192, 0, 2, 1));
         rig.request("MESSAGE", typed("text/plain", "hi", headers));
@@ -98,9 +98,9 @@ TEST(sip_instant_message, of_a_stranger_is_refused_by_what_the_port_serves) {
     EXPECT_EQ(answer(rig, ""), "404");
 }
 
-TEST(sip_options, a_phone_asks_for_media_and_exchanges_data_with_the_call_layer) {
+TEST(sip_options, a_phone_queries_media_and_exchanges_data_with_the_call_layer) {
     sip_registrar_rig rig;
-    rig.admit_with_password(7); // at its own address it needs none
+    rig.admit_with_password(7); // no password is needed from its own address
     rig.user.heard();
     const std::string accept = "Accept: application/sdp\r\n";
     const struct {
@@ -130,7 +130,7 @@ TEST(sip_options, a_phone_asks_for_media_and_exchanges_data_with_the_call_layer)
               "tarvelonics/data;cmd=\"13\" down");
 
     rig.gatekeeper.heard();
-    rig.gatekeeper.tell(ras_event_non_standard_info{7, octets("?")}); // not by SIP
+    rig.gatekeeper.tell(ras_event_non_standard_info{7, octets("?")}); // not available over SIP
     EXPECT_EQ(rig.gatekeeper.heard(), "RAS_NON_STANDARD_INFO");
 }
 
@@ -183,7 +183,7 @@ TEST(sip_remote_control, each_request_becomes_its_facility) {
     }
 }
 
-TEST(sip_remote_control, a_request_finds_its_call_with_the_tags_in_either_role) {
+TEST(sip_remote_control, a_request_finds_its_call_by_the_tags_in_either_role) {
     sip_gateway_rig rig;
     app_call& app = rig.connect_incoming();
     const std::string own_tag = rig.last("200").tag("To");

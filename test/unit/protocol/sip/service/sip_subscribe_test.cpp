@@ -1,4 +1,4 @@
-// Subscriptions that peers make, and what they publish.
+// Subscriptions and publications by peers.
 #include "common/protocol/sip/endpoint/sip_inbound_subscription.h"
 #include "common/protocol/sip/transaction/sip_message_room.h"
 #include "test/unit/protocol/sip/sip_registrar_rig.h"
@@ -35,8 +35,8 @@ struct sip_subscribe : testing::Test, sip_gateway_rig {
     }
 };
 
-// How many the peer gets until it is refused. The call layer lets the first wait, and so all
-// others.
+// Returns how many subscriptions the peer gets. The call layer leaves the first unanswered, and so
+// all others.
 size_t subscribe_without_end(sip_rig& rig) {
     for (size_t granted = 0; granted <= sip_inbound_subscription::max_of_passing_peers; ++granted) {
         rig.forget();
@@ -51,7 +51,7 @@ size_t subscribe_without_end(sip_rig& rig) {
 
 } // namespace
 
-TEST_F(sip_subscribe, the_interval_lies_between_the_least_of_its_package_and_a_week) {
+TEST_F(sip_subscribe, the_interval_is_between_the_minimum_of_its_package_and_a_week) {
     const struct {
         const char *package, *expires, *granted;
     } cases[] = {
@@ -76,7 +76,7 @@ TEST_F(sip_subscribe, the_interval_lies_between_the_least_of_its_package_and_a_w
     }
 }
 
-TEST_F(sip_subscribe, what_cannot_be_served_leaves_nothing_behind) {
+TEST_F(sip_subscribe, refused_subscriptions_leave_no_objects) {
     const struct {
         const char *package, *more, *answer;
     } cases[] = {
@@ -96,7 +96,7 @@ TEST_F(sip_subscribe, what_cannot_be_served_leaves_nothing_behind) {
     EXPECT_TRUE(mem_client_count_is("sip_client", 0));
 }
 
-TEST_F(sip_subscribe, the_cause_of_the_call_layer_answers_an_open_request) {
+TEST_F(sip_subscribe, the_cause_from_the_call_layer_answers_an_open_request) {
     const std::pair<uint8_t, const char*> cases[] = {
         {16, "200"}, {1, "404"}, {17, "486"}, {69, "489"}, {79, "489"}};
     for (const auto& [cause, answer] : cases) {
@@ -149,7 +149,7 @@ TEST_F(sip_subscribe, a_refresh_keeps_the_interval_and_without_one_it_ends) {
     EXPECT_TRUE(mem_client_count_is("sip_client", 0));
 }
 
-TEST_F(sip_subscribe, a_list_of_presences_goes_out_when_it_is_complete) {
+TEST_F(sip_subscribe, a_list_of_presences_is_sent_when_it_is_complete) {
     app_call& app = subscribed("presence", "Supported: eventlist\r\n");
     EXPECT_TRUE(listener.last<fty_event_presence_subscribe>().eventlist);
     app.tell_facility(fty_event_presence_notify{.contact = "sip:a@x", .more = true});
@@ -190,7 +190,7 @@ TEST_F(sip_subscribe, the_calls_of_a_group_are_indicated_until_the_control_call_
         EXPECT_TRUE(str::contains(each.body(), ">terminated<"));
 }
 
-TEST_F(sip_subscribe, a_mailbox_is_asked_at_once_and_its_messages_are_added_up) {
+TEST_F(sip_subscribe, a_mailbox_is_queried_immediately_and_its_messages_are_added_up) {
     subscribe("message-summary");
     EXPECT_EQ(sent(), "200");
     EXPECT_EQ(listener.last<fty_event_mwi_interrogate>().message_centre.number.digits(), "200");
@@ -201,7 +201,7 @@ TEST_F(sip_subscribe, a_mailbox_is_asked_at_once_and_its_messages_are_added_up) 
     EXPECT_EQ(last("NOTIFY").to, peer.addr);
 }
 
-TEST_F(sip_subscribe, the_state_of_a_registration_is_told_at_once) {
+TEST_F(sip_subscribe, the_state_of_a_registration_is_notified_immediately) {
     subscribe("reg", "Expires: 300\r\n");
     EXPECT_EQ(sent(), "200 NOTIFY");
     EXPECT_EQ(last("NOTIFY").line(), "NOTIFY sip:100@10.0.0.9 SIP/2.0");
@@ -210,7 +210,7 @@ TEST_F(sip_subscribe, the_state_of_a_registration_is_told_at_once) {
     EXPECT_TRUE(str::contains(last("NOTIFY").body(), "state=\"init\"")) << last("NOTIFY").body();
 }
 
-TEST_F(sip_subscribe, dialled_digits_go_to_who_has_subscribed_to_key_presses) {
+TEST_F(sip_subscribe, dialled_digits_go_to_the_subscriber_of_key_presses) {
     app_call& app = dial();
     peer.join(last("INVITE"));
     respond("INVITE", 100);
@@ -236,7 +236,7 @@ TEST_F(sip_subscribe, dialled_digits_go_to_who_has_subscribed_to_key_presses) {
     EXPECT_FALSE(str::contains(app.heard(), "SIG_REL"));
 }
 
-TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_has_no_life) {
+TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_expires_immediately) {
     const std::string document =
         "<presence xmlns='urn:ietf:params:xml:ns:pidf'><tuple><status><basic>closed</basic>"
         "</status><contact>sip:100@home</contact></tuple></presence>";
@@ -266,7 +266,7 @@ TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_has_no_life
     EXPECT_EQ(listener.last<fty_event_presence_publish>().contact, "sip:100@home");
 }
 
-TEST_F(sip_subscribe, notifies_by_way_of_the_proxies) { // RFC 3261, section 12.2.1.1
+TEST_F(sip_subscribe, notifies_through_the_proxies) { // RFC 3261, section 12.2.1.1
     const std::string proxy = "Record-Route: <sip:10.0.0.5;lr>\r\n";
     for (const bool at_once : {false, true}) {
         next_dialog();
@@ -277,9 +277,9 @@ TEST_F(sip_subscribe, notifies_by_way_of_the_proxies) { // RFC 3261, section 12.
     }
 }
 
-TEST_F(sip_subscribe, an_unasked_summary_switches_the_lamp) {
+TEST_F(sip_subscribe, an_unsolicited_summary_switches_the_lamp) {
     const std::pair<const char*, int> cases[] = {
-        // 0 is off, -1 nothing
+        // 0 is off, -1 no change
         {"Messages-Waiting: yes\r\nVoice-Message: 2/8 (0/2)\r\n", 2},
         {"Messages-Waiting: yes", 1},
         {"Messages-Waiting: no\r\nVoice-Message: 2/8\r\n", 0},
@@ -350,7 +350,7 @@ TEST_F(sip_subscribe, the_end_of_an_attended_transfer_clears_both_calls) {
     }
 }
 
-TEST(sip_strange_subscribers, get_few_subscriptions_where_the_device_has_registered) {
+TEST(sip_strange_subscribers, get_few_subscriptions_if_the_device_is_registered_elsewhere) {
     sip_rig rig;
     rig.add_registered({.port = 5060, .voip_type = as_reg_gateway});
     const sip_peer server = std::exchange(rig.peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
@@ -360,7 +360,7 @@ TEST(sip_strange_subscribers, get_few_subscriptions_where_the_device_has_registe
     EXPECT_EQ(rig.sent(), "200");
 }
 
-TEST(sip_strange_subscribers, who_answer_no_notification_are_forgotten) {
+TEST(sip_strange_subscribers, that_answer_no_notification_are_removed) {
     for (const bool is_server : {false, true}) {
         sip_rig rig;
         rig.add_registered({.port = 5060, .voip_type = as_reg_gateway});
@@ -378,13 +378,13 @@ TEST(sip_strange_subscribers, who_answer_no_notification_are_forgotten) {
     }
 }
 
-// ---- Phones that are registered here
+// ---- Phones registered here
 
 struct sip_phone_subscribe : testing::Test, sip_registrar_rig {};
 
-TEST_F(sip_phone_subscribe, nobody_subscribes_or_publishes_in_the_name_of_a_phone) {
+TEST_F(sip_phone_subscribe, no_other_sender_subscribes_or_publishes_for_a_phone) {
     admit_with_password(7);
-    peer.addr.port = 5070; // where it hasn't registered
+    peer.addr.port = 5070; // another port than the registered one
     const std::pair<std::string, std::string> cases[] = {
         {"SUBSCRIBE", "Event: message-summary\r\n"},
         {"PUBLISH", "Expires: 60\r\nContent-Type: application/pidf+xml\r\n"}};
@@ -422,7 +422,7 @@ TEST_F(sip_phone_subscribe, its_lamp_is_served_until_its_registration_ends) {
     EXPECT_TRUE(mem_client_count_is("sip_subscription", 0));
 }
 
-TEST_F(sip_phone_subscribe, one_of_the_own_make_learns_who_wrote_a_message) {
+TEST_F(sip_phone_subscribe, a_phone_of_the_same_vendor_gets_the_sender_of_a_message) {
     admit(7, "User-Agent: tarvelonics\r\n");
     dial({.cdpn = party_number::from_text("100"),
           .facilities = {{event_to_packet(fty_event_tarvelonics_message{
@@ -433,7 +433,7 @@ TEST_F(sip_phone_subscribe, one_of_the_own_make_learns_who_wrote_a_message) {
               "Subject: Instant Message\r\nContent-Type: text/plain; charset=UTF-8\r\n\r\nHi");
 }
 
-TEST_F(sip_phone_subscribe, a_call_that_it_was_told_of_is_picked_up_by_its_party) {
+TEST_F(sip_phone_subscribe, a_call_reported_to_the_phone_is_picked_up_by_its_party) {
     admit(7);
     peer.call_id = "watching";
     request("SUBSCRIBE", {"Event: dialog\r\n"});
@@ -447,8 +447,8 @@ TEST_F(sip_phone_subscribe, a_call_that_it_was_told_of_is_picked_up_by_its_party
     EXPECT_EQ(listener.last<sig_event_setup>().cdpn.digits(), "555");
 }
 
-TEST_F(sip_phone_subscribe, subscriptions_are_limited_and_strangers_take_none_from_a_phone) {
-    add_started({.port = 5060}); // open to all
+TEST_F(sip_phone_subscribe, subscriptions_are_limited_and_unknown_peers_take_none_from_a_phone) {
+    add_started({.port = 5060}); // open to all callers
     const sip_peer phone = std::exchange(peer, phone_of("x", ip_addr::v4(192, 0, 2, 66)));
     EXPECT_EQ(subscribe_without_end(*this), sip_inbound_subscription::max_of_passing_peers);
     peer = phone;

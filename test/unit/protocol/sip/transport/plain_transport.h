@@ -7,7 +7,7 @@ namespace tarv_os {
 
 struct plain_transport final : sip_transport {
     using sip_transport::sip_transport;
-    sip_transaction_user* owner = nullptr; // of all new requests
+    sip_transaction_user* owner = nullptr; // the owner of all new requests
 
     sip_transaction_user* find_owner(const sip_new_request&) override { return owner; }
     bool goes_on(const SIPMessage&) const override { return false; }

@@ -188,7 +188,7 @@ TEST_F(sip_builders, cancel_and_ack_follow_their_invite) {
                       ";tag=2"));
 }
 
-// The alias shows which Via is the INVITE's own.
+// The alias shows which Via belongs to the INVITE.
 TEST(sip_builders_tls, only_the_ack_of_a_refusal_has_the_via_of_its_invite) {
     for (const unsigned code : {486, 200}) {
         sip_wire wire(sip_protocol::tls);
@@ -318,7 +318,7 @@ TEST(sip_response_builders, of_an_invite) {
         response.check(&transaction_owner::tas_invite);
 }
 
-TEST_F(sip_builders, the_source_is_noted_in_the_first_hop) {
+TEST_F(sip_builders, the_source_is_added_to_the_first_via) {
     const std::pair<const char*, const char*> cases[] = {
         {"SIP/2.0/UDP h;rport, SIP/2.0/UDP g;rport",
          "SIP/2.0/UDP h;rport=5060;received=10.0.0.9, SIP/2.0/UDP g;rport"},
@@ -336,14 +336,14 @@ TEST_F(sip_builders, the_source_is_noted_in_the_first_hop) {
     }
 }
 
-TEST_F(sip_builders, requests_have_room_for_long_routes) {
+TEST_F(sip_builders, requests_have_space_for_long_routes) {
     sip_dialog far = owner.dialog;
     far.route_set.assign(5, "<sip:" + std::string(200, 'r') + ";lr>");
     owner.new_tac().xmit_info_request(far, {.body = hi()});
     EXPECT_TRUE(str::contains(last_sent(), "Content-Type: text/plain"));
 }
 
-TEST_F(sip_builders, responses_have_room_for_long_headers) {
+TEST_F(sip_builders, responses_have_space_for_long_headers) {
     const std::string via = "SIP/2.0/UDP h;branch=" + std::string(1500, 'v');
     const std::string bindings = "<sip:" + std::string(1500, 'c') + ">";
     wire.kernel.moments = "<get_local_date ret='1000000000'/>";
@@ -414,7 +414,7 @@ TEST(sip_auth_data, digest_counts_its_requests) { // RFC 2617, section 3.5
     EXPECT_TRUE(str::contains(auth.next_authorization(), ",nc=00000002,"));
 }
 
-TEST(sip_auth_data, ntlm_is_never_cut) {
+TEST(sip_auth_data, ntlm_is_never_truncated) {
     sip_auth_data auth{.status = 407,
                        .scheme = sip_auth_scheme::ntlm,
                        .realm = "r",

@@ -1,4 +1,4 @@
-// Where received messages go, and what the transport answers by itself.
+// Where received messages go, and the transport's automatic answers.
 #include "common/protocol/sip/message/sip_text.h"
 #include "common/protocol/sip/transaction/sip_tas.h"
 #include "test/unit/protocol/sip/transport/sip_wire.h"
@@ -10,7 +10,7 @@ namespace {
 
 struct message_fields {
     const char* method = "BYE";
-    const char* start = nullptr; // of a request of that method, unless told
+    const char* start = nullptr; // the start line; by default a request of that method
     std::string via = "10.0.0.9";
     std::string to = "<sip:b@h>";
     std::string call_id = "id";
@@ -28,7 +28,7 @@ std::string without_line(std::string message, std::string_view name) {
     return message.erase(at, message.find('\n', at) + 1 - at);
 }
 
-// Takes BYE and CANCEL at once, and lets an INVITE ring.
+// Answers BYE and CANCEL immediately, and lets an INVITE ring.
 struct callee final : sip_transaction_user {
     explicit callee(sip_wire& wire) {
         transport = &wire.transport();
@@ -56,12 +56,12 @@ struct callee final : sip_transaction_user {
     int requests = 0;
     std::string to_tag;
     serial_ptr<sip_tas_invite> ringing;
-    tsip_conn_ref connection; // none: that of the request
+    tsip_conn_ref connection; // none: the connection of the request
 };
 
 } // namespace
 
-TEST(sip_dispatch, answers_the_source_at_the_port_of_the_via_only_when_that_names_the_source) {
+TEST(sip_dispatch, answers_the_source_at_the_via_port_only_if_the_via_names_the_source) {
     const struct {
         const char* via;
         uint16_t reply_port;
@@ -80,7 +80,7 @@ TEST(sip_dispatch, answers_the_source_at_the_port_of_the_via_only_when_that_name
     }
 }
 
-TEST(sip_dispatch, answers_on_the_connection_of_the_request_though_the_owner_knows_another) {
+TEST(sip_dispatch, answers_on_the_connection_of_the_request_even_if_the_owner_knows_another) {
     sip_wire wire(sip_protocol::tcp);
     callee user(wire);
     const auto before = wire.net.connect(sip_wire::peer);
@@ -92,7 +92,7 @@ TEST(sip_dispatch, answers_on_the_connection_of_the_request_though_the_owner_kno
     EXPECT_TRUE(wire.net.take_sent().at(0).socket.get() == now.get());
 }
 
-TEST(sip_dispatch, gives_a_request_a_to_tag_unless_it_has_one_or_is_a_cancel) {
+TEST(sip_dispatch, adds_a_to_tag_except_to_a_cancel_or_if_there_is_one) {
     sip_wire wire;
     callee user(wire);
     wire.receive(message_with({.method = "INVITE", .to = "\"tag=1\" <sip:b@h>"}));
@@ -106,7 +106,7 @@ TEST(sip_dispatch, gives_a_request_a_to_tag_unless_it_has_one_or_is_a_cancel) {
     EXPECT_EQ(user.to_tag, "7");
 }
 
-TEST(sip_dispatch, gives_exact_repeats_and_acks_to_their_transaction) {
+TEST(sip_dispatch, passes_retransmissions_and_acks_to_their_transaction) {
     sip_wire wire;
     callee user(wire);
     wire.receive(message_with({.method = "INVITE"}));
@@ -126,7 +126,7 @@ TEST(sip_dispatch, gives_exact_repeats_and_acks_to_their_transaction) {
     EXPECT_EQ(first->state(), sip_transaction::state_id::confirmed);
 }
 
-TEST(sip_dispatch, an_invite_that_has_its_ack_is_no_longer_repeated) {
+TEST(sip_dispatch, an_invite_repeated_after_its_ack_is_a_new_request) {
     sip_wire wire;
     callee user(wire);
     for (int call = 0; call < 2; ++call) {
@@ -138,7 +138,7 @@ TEST(sip_dispatch, an_invite_that_has_its_ack_is_no_longer_repeated) {
     EXPECT_EQ(user.requests, 4);
 }
 
-TEST(sip_dispatch, answers_what_nobody_owns) {
+TEST(sip_dispatch, answers_requests_without_an_owner) {
     const struct {
         message_fields fields;
         const char* answer;
@@ -168,7 +168,7 @@ TEST(sip_dispatch, answers_what_nobody_owns) {
     }
 }
 
-TEST(sip_dispatch, takes_multicast_requests_but_not_its_own_and_never_refuses_one) {
+TEST(sip_dispatch, accepts_multicast_requests_except_its_own_and_never_refuses_one) {
     sip_wire wire;
     const sip_socket_addr group{sip_multicast_addr, 5060};
     wire.net.datagram(sip_wire::peer, message_with({}), group);
@@ -182,7 +182,7 @@ TEST(sip_dispatch, takes_multicast_requests_but_not_its_own_and_never_refuses_on
     EXPECT_TRUE(user.ringing->multicast());
 }
 
-TEST(sip_dispatch, tells_the_owner_the_name_of_a_tls_peer) {
+TEST(sip_dispatch, gives_the_owner_the_name_of_a_tls_peer) {
     sip_wire wire(sip_protocol::tls);
     wire.net.connect(sip_wire::peer, 5060, {"pbx.example"})->receive(message_with({}));
     EXPECT_EQ(wire.last_request.cert_name, "pbx.example");
@@ -199,7 +199,7 @@ TEST(sip_dispatch, refuses_a_huge_invite_on_its_connection_and_serves_the_next_r
                                  "SIP/2.0 200 OK > 10.0.0.9:5060\n");
 }
 
-TEST(sip_dispatch, a_dump_lists_what_transactions_hold) {
+TEST(sip_dispatch, a_dump_lists_the_memory_of_transactions) {
     sip_wire wire;
     callee user(wire);
     wire.receive(message_with({.method = "INVITE"}));
@@ -212,7 +212,7 @@ TEST(sip_dispatch, a_dump_lists_what_transactions_hold) {
                          SIPMessage::allocations().alloc_size));
 }
 
-TEST(sip_dispatch, during_an_overload_only_what_begins_waits) {
+TEST(sip_dispatch, during_an_overload_only_new_calls_wait) {
     sip_wire wire;
     callee user(wire);
     wire.receive(message_with({.method = "INVITE"}));
@@ -229,12 +229,12 @@ TEST(sip_dispatch, during_an_overload_only_what_begins_waits) {
                          "alloc_size_max='%u' /> ",
                          held.alloc_size, held.alloc_size_max));
     wire.known_call = "known";
-    EXPECT_EQ(offer("known", ";tag=2"), 0); // there are limits
+    EXPECT_EQ(offer("known", ";tag=2"), 0); // even known calls have a limit
     wire.overload_limit = held.alloc_size - 1;
-    EXPECT_EQ(offer("new", ";tag=2"), 0); // which anybody can write
+    EXPECT_EQ(offer("new", ";tag=2"), 0); // any sender can invent a tag
     EXPECT_EQ(offer("known", ";tag=2"), 1);
     wire.receive(message_with({}));
-    EXPECT_EQ(std::exchange(user.requests, 0), 1); // a BYE makes room
+    EXPECT_EQ(std::exchange(user.requests, 0), 1); // a BYE frees memory
 
     EXPECT_EQ(wire.told, "");
     wire.overload_limit = held.alloc_size;
@@ -242,7 +242,7 @@ TEST(sip_dispatch, during_an_overload_only_what_begins_waits) {
     EXPECT_EQ(wire.told, "clear 70003 SIP0 ");
 }
 
-// What TCP has delivered never comes again: a call would stay up for ever.
+// TCP never delivers a message again, so a call whose BYE was dropped would stay up forever.
 TEST(sip_dispatch, during_an_overload_refuses_only_new_calls_over_tcp) {
     sip_wire wire(sip_protocol::tcp);
     callee user(wire);
@@ -255,8 +255,8 @@ TEST(sip_dispatch, during_an_overload_refuses_only_new_calls_over_tcp) {
                                  "SIP/2.0 200 OK > 10.0.0.9:5060\n");
 }
 
-// A hotline rings at all its phones, and each call leaves messages for half a minute.
-TEST(sip_dispatch, busy_phones_leave_room_for_the_next_call) {
+// A hotline rings at all its phones, and each call keeps messages for half a minute.
+TEST(sip_dispatch, busy_phones_leave_memory_for_the_next_call) {
     sip_wire wire;
     callee user(wire);
     wire.overload_limit = 100'000;
@@ -283,7 +283,7 @@ TEST(sip_dispatch, busy_phones_leave_room_for_the_next_call) {
     EXPECT_EQ(user.requests, 101);
 }
 
-TEST(sip_dispatch, hostile_input_leaves_nothing_behind_and_service_goes_on) {
+TEST(sip_dispatch, hostile_input_leaves_no_objects_and_service_continues) {
     const std::string filler(7000, 'x');
     const std::string big = message_with({.more = "X: " + filler + "\r\n"});
     std::string many_vias;
@@ -318,7 +318,7 @@ TEST(sip_dispatch, hostile_input_leaves_nothing_behind_and_service_goes_on) {
             SCOPED_TRACE(bytes.substr(0, 200));
             wire.receive(bytes);
             if (protocol == sip_protocol::tcp)
-                wire.net.connect({sip_wire::peer.addr, 1234}); // the other one stays as it is
+                wire.net.connect({sip_wire::peer.addr, 1234}); // the first connection stays unused
             wire.sent();
             wire.receive(good);
             EXPECT_EQ(wire.sent_lines().substr(0, 14), "SIP/2.0 200 OK");

@@ -1,4 +1,4 @@
-// Which messages go when all hold too much memory, and that nobody misses them.
+// Messages are dropped when they take too much memory, and none of them is missed.
 #include "common/protocol/sip/transaction/sip_message_room.h"
 
 #include "test/unit/protocol/sip/sip_rig.h"
@@ -13,7 +13,7 @@ static std::string kinds_of(const std::vector<std::string>& messages) {
     return kinds;
 }
 
-TEST(sip_message_room, a_repeat_gets_its_answer_without_the_transaction) {
+TEST(sip_message_room, a_retransmission_is_answered_without_its_transaction) {
     const struct {
         const char* method;
         unsigned provisional, code;
@@ -23,8 +23,7 @@ TEST(sip_message_room, a_repeat_gets_its_answer_without_the_transaction) {
         {"OPTIONS", 0, 200, "200 200 ", "options options "},
         {"INVITE", 0, 407, "407 407 ", "invite invite "},
         {"INVITE", 0, 486, "486 486 ", "invite "},
-        {"INVITE", 180, 486, "180 486 486 ",
-         "invite "}, // the caller no longer repeats it by himself
+        {"INVITE", 180, 486, "180 486 486 ", "invite "}, // the caller has stopped retransmitting
         {"INVITE", 0, 200, "200 200 ", "invite "},
     };
     for (const auto& c : cases) {
@@ -51,8 +50,8 @@ TEST(sip_message_room, a_repeat_gets_its_answer_without_the_transaction) {
     }
 }
 
-// What a call sends is the same when all its messages are cut to fit before each step.
-TEST(sip_message_room, messages_that_were_cut_to_fit_grow_again) {
+// A call must send the same messages even if all stored ones are trimmed to size before each step.
+TEST(sip_message_room, messages_trimmed_to_size_can_grow_again) {
     const std::string tag(300, 't');
     std::vector<std::vector<std::string>> stories;
     for (const bool cut : {false, true}) {
@@ -83,7 +82,7 @@ TEST(sip_message_room, messages_that_were_cut_to_fit_grow_again) {
     EXPECT_EQ(stories[0], stories[1]);
 }
 
-TEST(sip_message_room, a_phone_that_has_lost_its_network_gives_up_its_lamps) {
+TEST(sip_message_room, notifications_to_an_unreachable_phone_are_dropped) {
     sip_wire wire;
     transaction_owner phone(wire);
     const sip_transaction_table& all = wire.transport().transactions();
@@ -94,16 +93,16 @@ TEST(sip_message_room, a_phone_that_has_lost_its_network_gives_up_its_lamps) {
         light(lamp);
     wire.pass(ticks_per_second);
     sip_message_room::make(0);
-    EXPECT_EQ(all.clients().count(), 100u); // it may have lost one or two
+    EXPECT_EQ(all.clients().count(), 100u); // the phone may merely have missed one or two
     wire.pass(ticks_per_second);
     light(100);
     sip_message_room::make(500);
     ASSERT_LE(all.clients().count(), 3u);
-    EXPECT_EQ(all.clients().first()->cseq(), 0u); // it finds the phone when that is back
+    EXPECT_EQ(all.clients().first()->cseq(), 0u); // it reaches the phone when the phone returns
 }
 
-// With its ACK the call goes on: what the call layer wants meanwhile waits for that.
-TEST(sip_message_room, a_refused_change_of_a_call_stays_until_its_ack) {
+// The call continues after the ACK. Services requested by the call layer wait for it.
+TEST(sip_message_room, a_refused_change_of_a_call_is_kept_until_its_ack) {
     for (const uint32_t waits : {0u, 5 * ticks_per_second}) {
         sip_gateway_rig rig;
         app_call& app = rig.connect_incoming();

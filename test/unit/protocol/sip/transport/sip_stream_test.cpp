@@ -11,7 +11,7 @@ using texts = std::vector<std::string>;
 
 class sip_framing : public testing::Test {
 protected:
-    // Messages as "HEADER LENGTH:TEXT", refused ones as "refused HEADER LENGTH".
+    // Returns messages as "HEADER LENGTH:TEXT", and refused ones as "refused HEADER LENGTH".
     texts feed(std::string_view bytes, size_t piece_size) {
         texts found;
         for (size_t at = 0; at < bytes.size(); at += piece_size) {
@@ -38,12 +38,12 @@ protected:
 
 } // namespace
 
-TEST_F(sip_framing, finds_the_same_messages_wherever_the_stream_is_cut) {
+TEST_F(sip_framing, finds_the_same_messages_wherever_the_stream_is_split) {
     const struct {
         std::string before, header, rest;
     } messages[] = {
         {"\r\n\r\n", "A b\r\nContent-Length: 4", "\r\n\r\nbody"},
-        {"", "A b\r\nl:9", "\r\n\r\nC d\r\n\r\n\r\n"}, // the body is no message
+        {"", "A b\r\nl:9", "\r\n\r\nC d\r\n\r\n\r\n"}, // the body isn't a message
         {"\r\n", "A b\nContent-Length  :  2", "\n\nxy"},
         {"\n\r\n\r\n\r\n", "A b\r\nContent-Length:\r\n 3", "\r\n\r\nxyz"},
         {"", "A b\r\nContent-Length: 1\r\nContent-Length: 5", "\r\n\nx"},
@@ -66,7 +66,7 @@ TEST_F(sip_framing, finds_the_same_messages_wherever_the_stream_is_cut) {
     EXPECT_EQ(debug.said, texts());
 }
 
-TEST_F(sip_framing, refuses_a_header_too_large_with_its_body_and_keeps_what_follows) {
+TEST_F(sip_framing, refuses_a_header_that_is_too_large_and_continues_after_its_body) {
     const std::string largest = header_of(8190);
     const std::string too_large = header_of(8191, "A b\r\nl: 9\r\n") + "BYE y\r\n\r\n";
     for (const size_t piece_size : {1, 2000, 8196, 30000}) {
@@ -82,7 +82,7 @@ TEST_F(sip_framing, drops_a_header_that_never_ends) {
     EXPECT_EQ(feed("x" + endless + good, 1), (texts{"refused 204801", "5:" + good}));
 }
 
-TEST_F(sip_framing, counts_a_body_that_it_cannot_keep_and_goes_on_behind_it) {
+TEST_F(sip_framing, skips_a_body_that_is_too_large_and_continues_after_it) {
     const std::string header = header_of(100, "A b\r\nl: 209000\r\n");
     EXPECT_EQ(feed(header + std::string(209000, 'b') + good, 2000), texts{"5:" + good});
     EXPECT_EQ(debug.said,
@@ -91,7 +91,7 @@ TEST_F(sip_framing, counts_a_body_that_it_cannot_keep_and_goes_on_behind_it) {
                      "SIP: Discarded: " + header.substr(0, 100) + "..."}));
 }
 
-TEST_F(sip_framing, a_length_that_would_wrap_only_makes_it_wait) {
+TEST_F(sip_framing, waits_for_a_body_whose_length_would_overflow) {
     for (const char* length : {"4294967196", "4294967296", "99999999999999999999999"}) {
         stream = {};
         const std::string header = header_of(96, lib_string("A b\r\nl: %s\r\n", length));

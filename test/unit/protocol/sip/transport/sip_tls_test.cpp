@@ -28,7 +28,7 @@ protected:
 
     static fake_network& tcp() { return dynamic_cast<fake_network&>(*modman::find("TCP")); }
 
-    // On the newest connection, until neither side has anything to say.
+    // Exchanges data on the newest connection until both sides are silent.
     void talk(libssl_peer& peer, std::string to_own = {}) {
         do {
             if (tcp().newest)

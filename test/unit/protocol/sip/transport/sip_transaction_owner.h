@@ -1,4 +1,4 @@
-// An owner of transactions on a wire, and a peer's messages for them.
+// Plays an owner of transactions on a wire, and a peer's messages for them.
 #pragma once
 
 #include "common/protocol/sip/transaction/sip_tac.h"
@@ -10,7 +10,7 @@
 
 namespace tarv_os {
 
-// Lines are written with '\n' alone.
+// Converts lines written with '\n' alone.
 inline std::string with_crlf(std::string_view lines) {
     std::string wire;
     for (const char c : lines)
@@ -43,7 +43,7 @@ struct transaction_owner final : sip_transaction_user {
 
     void hear(const char* what, sip_transaction& transaction, SIPMessage& message) {
         heard += lib_string("%s ", what);
-        if (const auto reaction = then) // which may delete the owner
+        if (const auto reaction = then) // it may delete the owner
             reaction(transaction, message);
     }
     void hear_request(const char* what, sip_tas& transaction, SIPMessage& request) {
@@ -76,7 +76,7 @@ struct transaction_owner final : sip_transaction_user {
     uint16_t get_local_port() override { return 5060; }
 };
 
-// Its To has a tag, so that the responses don't depend on the tags drawn before.
+// The To header has a tag, so the responses don't depend on earlier random tags.
 inline std::string peer_request(const char* method, std::string_view more = {},
                                 std::string_view via = "SIP/2.0/UDP 10.0.0.9;rport") {
     return with_crlf(lib_string("%s sip:a@h SIP/2.0\nVia: %s\nFrom: <sip:b@h>;tag=2\n"

@@ -1,4 +1,4 @@
-// When transactions send, what their owners hear, and how they end.
+// When transactions send, what they report to their owners, and how they end.
 #include "test/unit/protocol/sip/transport/sip_transaction_owner.h"
 
 using namespace tarv_os;
@@ -18,7 +18,7 @@ struct scene {
         return table.clients().count() + table.servers().count();
     }
 
-    // The method or code of each message that was sent, and what the owner has heard.
+    // The method or code of each sent message, and the callbacks to the owner.
     std::string news() {
         std::string all;
         for (const std::string& message : wire.sent())
@@ -26,7 +26,7 @@ struct scene {
         return owner ? all + std::exchange(owner->heard, {}) : all;
     }
 
-    // The news by ticks from now on, until no transaction is left.
+    // The news with the ticks at which they happen, until no transaction is left.
     std::string story() {
         std::string all;
         for (uint32_t tick = 0; tick < 7000; ++tick) {
@@ -269,7 +269,7 @@ TEST(sip_transactions, invite_server_schedules) {
     });
 }
 
-TEST(sip_transactions, a_challenged_invite_goes_out_again) {
+TEST(sip_transactions, a_challenged_invite_is_sent_again) {
     scene s;
     sip_auth_data auth{.status = 407, .realm = "r", .method = "INVITE", .user = "a", .nonce = "n"};
     s.owner->then = [&](sip_transaction& transaction, SIPMessage& response) {
@@ -288,11 +288,11 @@ TEST(sip_transactions, a_challenged_invite_goes_out_again) {
     EXPECT_TRUE(str::contains(again, "To: <sip:b@h;user=phone>\r\nCall-ID: c\r\nCSeq: 10 INVITE"));
     EXPECT_EQ(invite.restart_count(), 1u);
 
-    s.answer(407, "7 INVITE"); // no longer its own
+    s.answer(407, "7 INVITE"); // no longer for this transaction
     EXPECT_EQ(s.story(), "0: ACK reject 50: INVITE 150: INVITE 350: INVITE 500: silence end");
 }
 
-TEST(sip_transactions, owners_may_end_anything_within_a_callback) {
+TEST(sip_transactions, owners_may_end_any_object_within_a_callback) {
     using ending = void (*)(scene&, sip_transaction&);
     const ending endings[] = {
         [](scene&, sip_transaction& t) { t.destroy(); },
@@ -330,7 +330,7 @@ TEST(sip_transactions, owners_may_end_anything_within_a_callback) {
         }
 }
 
-TEST(sip_transactions, an_owner_that_is_gone) {
+TEST(sip_transactions, a_deleted_owner) {
     expect_schedules({
         {"leaves nothing unanswered behind, and silence", udp,
          [](scene& s) {

@@ -11,7 +11,7 @@ namespace {
 
 constexpr sip_socket_addr far_end = sip_wire::peer;
 
-// Asks for options, and leaves what it is asked unanswered.
+// Sends OPTIONS requests, and leaves received requests unanswered.
 struct asker final : sip_transaction_user {
     explicit asker(sip_wire& wire) {
         transport = &wire.transport();
@@ -74,7 +74,7 @@ std::string described(const fake_socket& s) {
 
 // ---- Sockets
 
-TEST(sip_transport, makes_its_sockets_as_protocol_and_options_say) {
+TEST(sip_transport, creates_sockets_for_its_protocol_and_options) {
     const sip_transport_settings all{
         .microsoft_stuff = true, .share_local_port = true, .tls_unchecked = true};
     const struct {
@@ -108,7 +108,7 @@ TEST(sip_transport, makes_its_sockets_as_protocol_and_options_say) {
     }
 }
 
-TEST(sip_transport, sends_datagrams_from_the_port_that_it_got_and_only_in_its_families) {
+TEST(sip_transport, sends_datagrams_from_its_actual_port_and_only_in_its_address_families) {
     sip_wire wire({.port = 0});
     EXPECT_EQ(described(*wire.net.newest), "SIP_UDP 82 : SOCKET_BIND SOCKET_CONNECT ");
     EXPECT_TRUE(wire.transport().bound());
@@ -142,7 +142,7 @@ TEST(sip_transport, serves_each_family_through_its_own_provider) {
 
 // ---- Connections
 
-TEST(sip_connection, keeps_messages_in_order_until_it_is_up_and_is_used_again) {
+TEST(sip_connection, keeps_messages_in_order_until_connected_and_is_reused) {
     sip_wire wire(sip_protocol::tcp);
     wire.net.servers_answer = false;
     asker user(wire);
@@ -158,7 +158,7 @@ TEST(sip_connection, keeps_messages_in_order_until_it_is_up_and_is_used_again) {
     EXPECT_TRUE(mem_client_count_is("tsip_conn", 1));
 }
 
-TEST(sip_connection, that_fails_tells_its_transactions_whose_owner_may_try_again) {
+TEST(sip_connection, a_failed_one_notifies_its_transactions_whose_owner_may_retry) {
     sip_wire wire(sip_protocol::tcp);
     wire.net.servers_answer = false;
     asker user(wire);
@@ -175,7 +175,7 @@ TEST(sip_connection, that_fails_tells_its_transactions_whose_owner_may_try_again
     EXPECT_EQ(wire.net.socket_count(), 2u);
 }
 
-TEST(sip_connection, carries_the_response_back_and_once_it_is_gone_a_new_one_does) {
+TEST(sip_connection, carries_the_response_back_or_a_new_one_does) {
     sip_wire wire(sip_protocol::tcp);
     asker user(wire);
     const auto accepted = wire.net.connect({far_end.addr, 1234});
@@ -186,12 +186,13 @@ TEST(sip_connection, carries_the_response_back_and_once_it_is_gone_a_new_one_doe
     accepted->close();
     EXPECT_FALSE(accepted);
     EXPECT_TRUE(mem_client_count_is("tsip_conn", 0));
-    wire.net.connect({far_end.addr, 1235}); // may lie where the other one lay
+    wire.net.connect({far_end.addr, 1235}); // may be allocated where the other one was
     user.open->xmit_response(200);
     EXPECT_EQ(wire.sent_lines(), "SIP/2.0 200 OK > 10.0.0.9:5060\n");
 }
 
-TEST(sip_connection, of_the_peer_carries_requests_only_on_tls_with_the_right_name_and_port) {
+TEST(sip_connection,
+     opened_by_the_peer_carries_requests_only_with_tls_and_the_right_name_and_port) {
     const struct {
         sip_protocol protocol;
         const char* name;
@@ -213,7 +214,7 @@ TEST(sip_connection, of_the_peer_carries_requests_only_on_tls_with_the_right_nam
     }
 }
 
-TEST(sip_connection, is_closed_when_idle_if_it_is_an_own_one) {
+TEST(sip_connection, opened_by_us_is_closed_when_idle) {
     sip_wire wire(sip_protocol::tcp);
     asker user(wire);
     wire.set_uptime(100);
@@ -228,8 +229,8 @@ TEST(sip_connection, is_closed_when_idle_if_it_is_an_own_one) {
     EXPECT_TRUE(accepted);
 }
 
-// Anybody can open one, and would fill the memory.
-TEST(sip_connection, of_a_stranger_gets_little_time_and_little_room) {
+// Any host can open a connection, which must not fill the memory.
+TEST(sip_connection, from_an_unauthenticated_peer_has_limits_of_time_and_memory) {
     const std::string start = "OPTIONS sip:b@h SIP/2.0\r\nContent-Length: 180000\r\n\r\n";
     const struct {
         std::string first, every_five_seconds;
@@ -266,7 +267,7 @@ TEST(sip_connection, of_a_stranger_gets_little_time_and_little_room) {
     EXPECT_FALSE(greedy.front());
 }
 
-TEST(sip_connection, whose_peer_reads_no_answers_ends) {
+TEST(sip_connection, ends_if_its_peer_reads_no_answers) {
     sip_wire wire(sip_protocol::tcp);
     wire.settings.answer_all_options = true;
     const auto accepted = wire.net.connect({far_end.addr, 1234});
@@ -293,7 +294,7 @@ TEST(sip_connection, stays_while_a_phone_rings) {
     EXPECT_TRUE(opened);
 }
 
-TEST(sip_connection, that_is_permanent_comes_back_until_it_is_given_up) {
+TEST(sip_connection, a_permanent_one_is_reopened_until_it_is_released) {
     sip_wire wire(sip_protocol::tcp);
     asker user(wire);
     wire.set_uptime(100);
@@ -317,10 +318,10 @@ TEST(sip_connection, that_is_permanent_comes_back_until_it_is_given_up) {
     wire.transport().connections().close(user.connection);
     wire.pass(250);
     EXPECT_TRUE(mem_client_count_is("tsip_conn", 0));
-    EXPECT_EQ(wire.told, "lost lost "); // others may have used it, too
+    EXPECT_EQ(wire.told, "lost lost "); // other users may have used it too
 }
 
-TEST(sip_connection, all_end_on_demand_and_no_more_are_accepted) {
+TEST(sip_connection, all_can_be_closed_and_no_more_are_accepted) {
     sip_wire wire(sip_protocol::tcp);
     asker user(wire);
     wire.net.connect({far_end.addr, 1234});
@@ -334,7 +335,7 @@ TEST(sip_connection, all_end_on_demand_and_no_more_are_accepted) {
 
 // ---- Certificates
 
-TEST(sip_certificate, must_bear_the_name_its_alias_or_the_domain_behind_it) {
+TEST(sip_certificate, must_have_the_expected_name_its_alias_or_its_domain) {
     sip_wire wire(sip_protocol::tls);
     wire.aliases = {{"example.com", "sip1.carrier.example"}};
     wire.domains = {{"proxy.example", "example.com"}, {"example.com", "second.step"}};
@@ -364,7 +365,7 @@ TEST(sip_certificate, must_bear_the_name_its_alias_or_the_domain_behind_it) {
             << &c - cases;
 }
 
-TEST(sip_certificate, decides_which_connection_is_used_and_whether_anything_is_sent) {
+TEST(sip_certificate, decides_which_connection_is_used_and_if_anything_is_sent) {
     sip_wire wire(sip_protocol::tls);
     wire.net.server = {"Carrier", chain_of({"*.carrier.example"})};
     asker user(wire);
@@ -386,7 +387,7 @@ TEST(sip_certificate, decides_which_connection_is_used_and_whether_anything_is_s
 
 // ---- NAT
 
-TEST(sip_nat_mapping, asks_each_server_three_times_and_keeps_what_it_learns_fresh) {
+TEST(sip_nat_mapping, asks_each_server_three_times_and_refreshes_the_result) {
     const sip_socket_addr first{ip_addr::v4(192, 0, 2, 1)}, second{ip_addr::v4(192, 0, 2, 2), 99};
     sip_wire wire;
     sip_transport& transport = wire.transport();
@@ -414,15 +415,15 @@ TEST(sip_nat_mapping, asks_each_server_three_times_and_keeps_what_it_learns_fres
     };
     wire.receive(answer(1), {first.addr, 3478}); // too late
     wire.receive(answer(2), second);
-    wire.receive(answer(3), second); // not asked for
+    wire.receive(answer(3), second); // there was no such request
     EXPECT_EQ(transport.nat.mapped(), (sip_socket_addr{ip_addr::v4(203, 0, 113, 5), 2}));
     EXPECT_FALSE(transport.nat.failed());
     EXPECT_EQ(requests_until(1451), "7450:3478 ");
 }
 
-// ---- The end
+// ---- Closing
 
-TEST(sip_transport, goes_when_it_is_unused_and_its_sockets_have_ended) {
+TEST(sip_transport, is_deleted_when_unused_and_its_sockets_have_closed) {
     for (const sip_protocol protocol : {sip_protocol::udp, sip_protocol::tcp}) {
         sip_wire wire(protocol);
         asker user(wire);
@@ -449,7 +450,7 @@ TEST(sip_transport, goes_when_it_is_unused_and_its_sockets_have_ended) {
     }
 }
 
-TEST(sip_transport, may_lose_its_last_user_over_its_last_connection) {
+TEST(sip_transport, may_lose_its_last_user_with_its_last_connection) {
     sip_wire wire(sip_protocol::tcp);
     wire.net.servers_answer = false;
     asker user(wire);

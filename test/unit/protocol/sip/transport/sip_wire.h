@@ -11,8 +11,8 @@
 
 namespace tarv_os {
 
-// Its transport listens at 10.0.0.1:5060. Owners of transactions stand behind it, or in front of it
-// when they outlive the transport.
+// The transport listens at 10.0.0.1:5060. Declare owners of transactions after it, or before it if
+// they must outlive it.
 class sip_wire final : public sip_stack {
 public:
     static constexpr sip_socket_addr peer{ip_addr::v4(10, 0, 0, 9), 5060};
@@ -38,8 +38,8 @@ public:
 
     sip_transaction_user* owner = nullptr; // of all new requests
     bool used = true;
-    std::string known_call; // the Call-ID of one that is up
-    std::string told;       // what stack, log and users of the transport have heard
+    std::string known_call; // the Call-ID of an active call
+    std::string told;       // reports to the stack, the log and the users of the transport
 
     sip_transport& transport() const { return *transport_; }
     bool transport_gone() const { return !transport_; }
@@ -61,7 +61,7 @@ public:
             texts.push_back(std::move(message.data));
         return texts;
     }
-    std::string sent_lines() { // their first lines with the destinations, each closed by '\n'
+    std::string sent_lines() { // the first lines with the destinations, each ended by '\n'
         std::string lines;
         for (const auto& [to, from_port, data, socket] : net.take_sent())
             lines += lib_string("%s > %a:%u\n", sip_sent{data}.line(), to.addr, to.port);
@@ -92,7 +92,7 @@ public:
         sip_socket_addr reply;
         bool behind_nat = false;
         text cert_name;
-    } last_request; // for which an owner was sought
+    } last_request; // for which an owner was searched
 
 private:
     struct port final : sip_transport {
