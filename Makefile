@@ -1,10 +1,10 @@
-# For people: make, make run [SCRIPT=my.xml], make test [PRESET=asan], make stories, make bench. Each
-# installs what is missing.
+# Usage: make, make run [SCRIPT=my.xml], make test [PRESET=asan], make stories, make bench. Each
+# target installs missing packages.
 PRESET ?= dev
 BUILD = build/$(PRESET)
 JOBS ?= $(shell nproc)
 SCRIPT ?= test/scripts/example/pbx_call.xml
-# The scripts there include each other's files from there.
+# Scripts in this folder include each other's files relative to it.
 SCRIPTS = $(CURDIR)/test/scripts
 FOLDER = $(if $(filter $(SCRIPTS)/%,$(abspath $(SCRIPT))),$(SCRIPTS),$(CURDIR))
 

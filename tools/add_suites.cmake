@@ -1,5 +1,5 @@
-# Read by ctest: makes one test of each suite in unit_tests. A process for each of their tests would
-# spend most of its time starting, above all under the sanitizers.
+# Read by ctest: creates one test for each suite in unit_tests. With one process per test, most of
+# the time would be spent on starting them, above all with the sanitizers.
 set(program "@CMAKE_BINARY_DIR@/unit_tests")
 execute_process(COMMAND ${program} --gtest_list_tests OUTPUT_VARIABLE listing RESULT_VARIABLE status)
 string(REGEX MATCHALL "\n[A-Za-z0-9_/]+\\." suites "\n${listing}")

@@ -1,10 +1,11 @@
 #!/bin/sh
-# Names each include in common/ that points the wrong way (CONTRIBUTING.md, "Rooms").
+# Lists includes in common/ that break the rules for subsystems (CONTRIBUTING.md, "Subsystems").
 cd "$(dirname "$0")/.." || exit 1
 
-# A room, and how the paths of the headers that it may include begin; a path that ends in * stands for
-# the files directly in that folder. Every room knows itself, lib and os; of the rows that fit a file,
-# all count. Each folder in protocol/inet is a room of its own, and the files beside them are another.
+# Each row has a subsystem and the beginnings of the header paths that it may include. A path that
+# ends in * means the files directly in that folder. Every subsystem may include itself, lib and
+# os. If several rows match a file, all of them apply. Each folder in protocol/inet is a separate
+# subsystem, and so are the files next to these folders.
 rooms='
 media              voip/ protocol/inet/* protocol/tls/certificate_manager.h
 pbx                voip/ protocol/ldap/ldap_api.h protocol/ldap/ldap_event.h protocol/soap/ protocol/kerberos/ protocol/inet/*
@@ -25,9 +26,10 @@ protocol/remote_media protocol/soap/
 protocol/sip       protocol/ntlm/
 '
 
-# Rooms that are built in layers: their folders, the lowest first, where . stands for the files beside
-# them. Each may include only those before it; folders joined by + know each other. What a low class
-# needs of the higher ones is a function that stands there. A header may lie lower than its folder.
+# Subsystems with layers: their folders, the lowest first; . means the files next to the folders.
+# Each layer may include only those before it; folders joined by + may include each other. If a
+# low class needs a function of a higher one, declare it in the low header and define it in the
+# higher folder. Single headers may be listed in a lower layer than their folder.
 layers='
 lib            . asn1 crypto codec document
 media          . sdp ice sctp t38 rtp fax t30 endpoint webfax
@@ -41,8 +43,8 @@ protocol/sip   message body transaction+transport provider subscription interfac
 protocol/tls   . dtls+dtls.h
 '
 
-# What runs against these layers all the same: a room, a file in it, and the headers. Turn an include
-# round rather than add one here.
+# Permitted exceptions from the layers: a subsystem, a file in it, and the headers. Reverse an
+# include rather than add an exception.
 exceptions='
 media          fax/ecm_sender.cpp              t30/t30_frame.h
 relay          admin/relay_commands.cpp        relay.h
@@ -98,11 +100,11 @@ function may_include(file, header,    r, n, i, word) {
     return 0
 }
 
-function in_room(room, place) { # a folder, a header, or . for the room itself
+function in_room(room, place) { # a folder, a header, or . for the subsystem itself
     return "common/" room "/" (place == "." ? "" : place ~ /\.h$/ ? place : place "/")
 }
 
-# Its own, or that of the innermost folder that has one; 0 outside all layers.
+# The layer of the path, or of the innermost folder that has one; 0 outside all layers.
 function height_of(path) {
     if (path in height)
         return height[path]

@@ -1,6 +1,6 @@
 #!/bin/sh
-# Names each type that two files define in the same namespace. No compiler sees that, and the linker
-# silently takes the inline functions of one for both.
+# Lists types that two files define in the same namespace. No compiler detects them, and the linker
+# silently uses the inline functions of one type for both.
 cd "$(dirname "$0")/.." || exit 1
 
 find common test -name '*.h' -o -name '*.cpp' | sort | xargs awk '

@@ -1,5 +1,5 @@
 #!/bin/sh
-# Installs what the build and the tests need and this machine lacks.
+# Installs missing packages needed by the build and the tests.
 set -e
 packages="g++ make cmake ninja-build ccache pkg-config libssl-dev libmbedtls-dev libgtest-dev
 libbenchmark-dev libldap-dev liblwip-dev xsltproc libspandsp-dev libtiff-dev libusrsctp-dev"

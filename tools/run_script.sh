@@ -1,10 +1,10 @@
 #!/bin/sh
 # Runs one script as a test: run_script.sh PROGRAM SCRIPT REPORT_DIRECTORY
-# It passes when the program does, with nothing to remark, or when the program behaves just as comments
-# in the script say, each on a line of its own:
+# The test passes if the program succeeds without remarks, or if it behaves exactly as comments in
+# the script say, each on its own line:
 #     <!-- fails: chk failed -->      the error
-#     <!-- reports: TEXT -->          stands in the report; any number of them
-#     <!-- remarks: TEXT -->          on a script that passes; all of them, in their order
+#     <!-- reports: TEXT -->          a text in the report; any number of them
+#     <!-- remarks: TEXT -->          a remark on a successful script; all of them, in order
 program=$1
 script=$2
 log=$3/${script%.xml}

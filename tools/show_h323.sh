@@ -1,13 +1,13 @@
 #!/bin/sh
-# Shows messages of the H.323 stack to a decoder that knows the published modules (Debian's tshark).
-# Two ends of our own code agree on any mistake, so whoever adds a row of bytes to a test reads it
-# here first. Look at the values, not only for "Malformed".
+# Decodes messages of the H.323 stack with an independent decoder (Debian's tshark). Two ends of
+# our own code agree on any mistake, so check new rows of bytes here before you add them to a
+# test. Look at the values, not only for "Malformed".
 #
 #     echo 01003c80345678 | tools/show_h323.sh h245
 #
-# It takes a message a line, in hexadecimal with or without blanks, and one of these kinds:
+# Input: one message per line, in hexadecimal with or without blanks. The argument is its kind:
 #     h245    a message of H.245
-#     olc     an element of fast start
+#     olc     a fast start element
 #     h450    an APDU
 #     ras     a RAS message
 #     tpkt    a whole Q.931 message in its frame
@@ -16,7 +16,7 @@ dissector=h245dg
 head=
 case $1 in
 h245) frame="-l 147" ;;
-olc) frame="-l 147" head=03 ;; # as the request that it would be
+olc) frame="-l 147" head=03 ;; # decoded as the corresponding request
 h450) frame="-l 147" dissector=h4501 ;;
 ras) frame="-u 2050,1719" ;;
 tpkt) frame="-T 3000,1720" ;;
