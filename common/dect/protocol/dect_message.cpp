@@ -260,10 +260,10 @@ static bool layout(record_io& io, mobility_identity& m) {
         return master.given("name", m.delete_registrations_of) &&
                master.if_any("ip", m.check_standby);
     };
-    return io.element("master") && io.given("cmd", command) &&
-           (!command || command == deletes || command == checks) && io.needed("id", m.id) &&
-           io.always("name", m.name) && io.always("key", m.key) &&
-           io.always("alt-ip", m.alternate) && io.child("master", !!command, subject);
+    return io.element("master") && io.needed("id", m.id) && io.always("name", m.name) &&
+           io.always("key", m.key) && io.always("alt-ip", m.alternate) &&
+           io.given("cmd", command) && (!command || command == deletes || command == checks) &&
+           io.child("master", !!command, subject);
 }
 
 // A request is identified by its content.

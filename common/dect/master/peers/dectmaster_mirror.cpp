@@ -200,8 +200,7 @@ void dectmaster_mirror::send_to_peers(packet message) {
 void dectmaster_mirror::on_up(ras_event_registration_up& e) {
     peer_ = e.addr;
     reason_ = 0;
-    if (retry_timer_.running())
-        retry_timer_.stop();
+    retry_timer_.stop();
     send_info();
     set_up_directory();
 }
@@ -408,8 +407,7 @@ void dectmaster_mirror::release() {
         if (server_)
             send(*server_, ras_event_unregister{});
     }
-    if (retry_timer_.running())
-        retry_timer_.stop();
+    retry_timer_.stop();
     master_.change.become_inactive();
 }
 

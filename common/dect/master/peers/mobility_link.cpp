@@ -21,11 +21,14 @@ void mobility_link::load_password() {
 }
 
 void mobility_link::set_password(std::string_view password) {
+    constexpr size_t field_length = 16; // a longer password is stored whole
     password_ = password;
+    std::string field = password_;
+    field.resize(std::max(field.size(), field_length));
     if (the_vars && password_.empty())
         the_vars->remove("MASTER", "MM-PWD");
     else if (the_vars)
-        the_vars->create("MASTER", "MM-PWD", -1, password_, vars_type::password);
+        the_vars->create("MASTER", "MM-PWD", -1, field, vars_type::password);
     rebuild();
 }
 

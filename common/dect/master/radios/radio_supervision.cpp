@@ -36,8 +36,7 @@ void radio_supervision::give_time() {
 void radio_supervision::check() {
     if (waits_for_radios_)
         return;
-    if (timer_.running())
-        timer_.stop();
+    timer_.stop();
     if (!master_.log.connected())
         return;
     const std::set<std::string> changed = std::exchange(changed_, {});

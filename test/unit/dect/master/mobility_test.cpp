@@ -132,4 +132,10 @@ TEST(mobility_link, follows_the_role) {
     EXPECT_EQ(rig.radios().count("DECTMASTER-SIG-MOBMASTER"), 0u);
 }
 
+TEST(mobility_link, stores_its_password_in_16_bytes) {
+    mobility_rig rig;
+    rig.command("form /mm-pwd other");
+    EXPECT_EQ(rig.vars.value("MASTER", "MM-PWD"), "other" + std::string(11, '\0'));
+}
+
 } // namespace tarv_os

@@ -154,9 +154,9 @@ std::vector<message_row> all_messages() {
         {mobility_identity{.id = "7", .key = bytes({1}), .alternate = standby},
          R"(<master id="7" name="" key="01" alt-ip="192.0.2.2"/>)"},
         {mobility_identity{.delete_registrations_of = "s", .check_standby = {}},
-         R"(<master cmd="delete-regs" id="" name="" key="" alt-ip="::"><master name="s"/></master>)"},
+         R"(<master id="" name="" key="" alt-ip="::" cmd="delete-regs"><master name="s"/></master>)"},
         {mobility_identity{.check_standby = standby},
-         R"(<master cmd="check-standby-ip" id="" name="" key="" alt-ip="::">)"
+         R"(<master id="" name="" key="" alt-ip="::" cmd="check-standby-ip">)"
          R"(<master ip="192.0.2.2"/></master>)"},
         {mobility_handset_request{"1", "r", false, true},
          R"(<master cmd="request"><ep ipei="1" ref="r" ck-request="true"/></master>)"},
