@@ -137,11 +137,10 @@ void rtp_channel::close() {
     if (state_ >= state::closing)
         return;
     state_ = state::closing;
-    if (connected_since_) {
-        const uint32_t lasted = kernel::get_timestamp() - *connected_since_;
-        if (lasted > patience && direction_.receives && carries_audio() && !receiver_.packets())
-            alarm(media_alarm::no_media, "No Media Data received");
-    }
+    if (connected_since_ && direction_.receives &&
+        kernel::get_timestamp() - *connected_since_ > patience && !receiver_.packets() &&
+        carries_audio())
+        alarm(media_alarm::no_media, "No Media Data received");
     reports_to = nullptr;
     user_ = {};
     started_ = false;

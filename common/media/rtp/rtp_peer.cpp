@@ -27,9 +27,16 @@ bool rtp_peer::is_expected(const media_port& source) const {
     return source.addr == ports_.addr || ip_addr_is_any(ports_.addr);
 }
 
+static bool is_unnamed(const media_port& source) { // the socket has checked it
+    return !source.port && ip_addr_is_any(source.addr);
+}
+
+bool rtp_peer::is_heard_at(const media_port& source) const {
+    return is_unnamed(source) || (heard_ && heard_->at == source);
+}
+
 bool rtp_peer::admits_rtp(const media_port& source, uint32_t source_ssrc, proof shown) {
-    const bool unnamed = !source.port && ip_addr_is_any(source.addr); // the socket has checked it
-    return unnamed || multicast_ ||
+    return is_unnamed(source) || multicast_ ||
            admits({source, source_ssrc}, claim_to_sound({source, source_ssrc}, shown), shown);
 }
 

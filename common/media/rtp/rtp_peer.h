@@ -27,6 +27,7 @@ public:
     enum class proof : uint8_t { none, keys };
     bool admits_rtp(const media_port& source, uint32_t ssrc, proof shown);
     bool admits_fax(const media_port& source);
+    bool is_heard_at(const media_port& source) const;
     bool is_expected(const media_port& source) const; // doesn't learn from the source
     void has_reported();                              // RTCP, which even a listening peer sends
 

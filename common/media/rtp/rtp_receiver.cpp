@@ -31,7 +31,7 @@ bool rtp_receiver::unprotect(packet& datagram, srtp_session& session) {
 void rtp_receiver::receive(packet datagram, const media_port& from, bool was_protected) {
     rtp_header header;
     if (!header.take_from(datagram) ||
-        (was_protected && header.ssrc == peer_.ssrc && is_replayed(header.sequence)) ||
+        (was_protected && header.ssrc == peer_.ssrc && is_replayed(header.sequence, from)) ||
         !peer_.admits_rtp(from, header.ssrc,
                           was_protected ? rtp_peer::proof::keys : rtp_peer::proof::none))
         return;
@@ -56,9 +56,13 @@ void rtp_receiver::receive(packet datagram, const media_port& from, bool was_pro
                types_.coder | (header.marked_type & rtp_marker));
 }
 
-bool rtp_receiver::is_replayed(uint16_t sequence) const {
+// The newest packet once more harms nobody while it comes from the same place: scripts may have no
+// other.
+bool rtp_receiver::is_replayed(uint16_t sequence, const media_port& from) const {
     const int age = static_cast<int16_t>(source.highest_sequence - sequence);
-    return source.heard && age >= 0 && (age >= replay_window || source.seen >> age & 1);
+    if (!source.heard || age < 0 || (!age && peer_.is_heard_at(from)))
+        return false;
+    return age >= replay_window || source.seen >> age & 1;
 }
 
 void rtp_receiver::count(uint16_t sequence) {

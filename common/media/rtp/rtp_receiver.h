@@ -32,7 +32,8 @@ public:
     void stop_timer() { loss_timer_.stop(); }
 
     bool unprotect(packet& datagram, srtp_session& session);
-    // Never accepts an encrypted packet twice: an attacker may have copied it.
+    // Accepts no encrypted packet twice, as an attacker may have copied it. Only the newest may be
+    // repeated from the same address and port.
     void receive(packet datagram, const media_port& from, bool was_protected);
     void count_fax() { ++packets_; }
 
@@ -42,7 +43,7 @@ public:
     rtp_source source;
 
 private:
-    bool is_replayed(uint16_t sequence) const;
+    bool is_replayed(uint16_t sequence, const media_port& from) const;
     void count(uint16_t sequence);
     void measure_jitter(uint32_t timestamp);
     void on_digit(const packet& payload, uint32_t timestamp);

@@ -26,7 +26,6 @@ static jitter_settings fax_audio_settings(uint8_t type, uint32_t packet_ms) {
 void webfax_ch::configure_audio(uint16_t coder, uint32_t packet_ms) {
     const jitter_settings settings =
         fax_audio_settings(channel_coder_to_media_coder(coder), packet_ms);
-    const bool was_paced = audio_.frames;
     if (coder != coder_ || settings.packet_ms != audio_.packet_ms)
         audio_ = {.packet_ms = settings.packet_ms,
                   .frame_bytes = settings.frame_bytes,
@@ -36,8 +35,6 @@ void webfax_ch::configure_audio(uint16_t coder, uint32_t packet_ms) {
     if (frame_samples && settings.packet_ms >= tick_ms) {
         audio_.frames = settings.packet_ms * 8 / frame_samples;
         audio_timer_.start(settings.packet_ms / tick_ms);
-    } else if (was_paced) {
-        audio_timer_.stop();
     }
 }
 

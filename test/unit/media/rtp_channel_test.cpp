@@ -344,9 +344,14 @@ TEST(rtp_channel, drops_replayed_packets) {
     for (int i = 0; i < 100; ++i)
         rig.anna->say(".");
     EXPECT_EQ(rig.bob->take_sound().size(), 100u);
-    for (const memory_datagram& d : std::exchange(rig.wire, {}))
+    const auto sent = std::exchange(rig.wire, {});
+    for (const memory_datagram& d : sent)
         rig.to_bob(d.data.str());
     EXPECT_EQ(rig.bob->take_sound(), "");
+    for (const memory_datagram& d : sent) // from her own port
+        rig.net.deliver(d);
+    serial_queue_run();
+    EXPECT_EQ(rig.bob->take_sound(), "."); // the last one: a script may have no other
 }
 
 TEST(rtp_channel, raises_one_alarm) {
