@@ -186,8 +186,9 @@ void dtmffty_call::incoming_call(sig_event_setup setup) {
     if (!transferred && turn_away(setup, remote_controlled))
         return;
     user_setup(std::move(setup), facilities);
-    if (endpoint_ && endpoint_->user().forwards_locally &&
-        endpoint_->forwarding().is_on(forwarding::no_reply))
+    awaits_reply_ = endpoint_ && endpoint_->user().forwards_locally &&
+                    endpoint_->forwarding().is_on(forwarding::no_reply);
+    if (awaits_reply_)
         no_reply_.start(no_reply_time);
 }
 
@@ -268,6 +269,7 @@ void dtmffty_call::serial_timeout(context_t timer) {
         to_network(sig_event_info{party_number::from_text(hotline.view())});
         play(feature_signal::off);
     } else if (timer == no_reply_timer) {
+        awaits_reply_ = false;
         reroute(endpoint_->forwarding().target(forwarding::no_reply));
     } else if (timer == guard_timer) {
         to_network(sig_event_rel{});

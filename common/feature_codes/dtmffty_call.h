@@ -98,6 +98,7 @@ private:
     void user_info(const sig_event_info& info);
     void try_completion_key(const sig_event_info& info);
     void user_clears(const cause_ie& cause, event& e);
+    void user_has_replied();
     void collect_digits(const sig_event_info& info);
     void pass_held_digits(size_t held_before);
     bool user_event_in_recall(event& e);
@@ -119,6 +120,7 @@ private:
     text completion_info_;
     call_media offer_; // the user's, for a recall or a code that makes a call
     int16_t channel_ = 0;
+    bool awaits_reply_ = false; // and is forwarded without one
     bool connected_ = false;
     bool waiting_ = false;     // the user's other calls play its call-waiting tone
     bool result_told_ = false; // the user has received SIG_DISC for the request

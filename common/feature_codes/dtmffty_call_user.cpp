@@ -35,7 +35,7 @@ bool dtmffty_call::user_event_in_call(event& e) {
     } else if (const auto* info = e.as<sig_event_info>()) {
         user_info(*info);
     } else if (e.is<sig_event_conn>()) {
-        no_reply_.stop();
+        user_has_replied();
         on_connected();
     } else if (const auto* disc = e.as<sig_event_disc>()) {
         user_clears(disc->cause, e);
@@ -147,8 +147,14 @@ void dtmffty_call::pass_held_digits(size_t held_before) {
 
 // ---- Clearing, and the recall
 
+// The timer rests in most calls, and scripts see when it is stopped.
+void dtmffty_call::user_has_replied() {
+    if (std::exchange(awaits_reply_, false))
+        no_reply_.stop();
+}
+
 void dtmffty_call::user_clears(const cause_ie& cause, event& e) {
-    no_reply_.stop();
+    user_has_replied();
     user_forwarding& forwards = endpoint_->forwarding();
     if (endpoint_->user().forwards_locally && !connected_) {
         const bool busy = cause.is(cause_user_busy) || cause.is(cause_call_rejected) ||

@@ -170,4 +170,9 @@ void relay::serial_timeout(context_t timer) {
         on_call_timer(*call);
 }
 
+void relay::serial_timeoutx(p_timer& timer, context_t number) {
+    if (relay_entity* call = calls_.find(number))
+        on_patience_over(*call, timer);
+}
+
 } // namespace tarv_os

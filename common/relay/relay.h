@@ -41,6 +41,7 @@ private:
     void module_event(serial* sender, event& e) override;
     void on_listener_event(gk_interface& interface, serial* listener, event& e);
     void serial_timeout(context_t timer) override;
+    void serial_timeoutx(p_timer& timer, context_t call) override;
     void serial_close(const serial_event_close& e) override { calls_.remove_helper(e.closing); }
 
     serial& call_serial() override { return *this; }

@@ -272,14 +272,19 @@ void on_info(relay_connector& from, sig_event_info& info) {
                            .sending_complete = info.sending_complete});
 }
 
-// ---- The timer
+// ---- The timers
+
+void on_patience_over(relay_entity& call, const p_timer& timer) {
+    if (&timer != call.attempt.redirected.get()) {
+        if (is_to_be_joined(call))
+            join_at_last(call);
+    } else if (!call.progress.is(relay_call_state::connected)) {
+        call.attempt.redirected.reset();
+        call.outgoing.send(sig_event_rel{});
+    }
+}
 
 void on_call_timer(relay_entity& call) {
-    if (is_to_be_joined(call))
-        return join_at_last(call);
-    if (std::exchange(call.attempt.redirected, false) &&
-        !call.progress.is(relay_call_state::connected))
-        return call.outgoing.send(sig_event_rel{});
     if (call.outgoing.has_call())
         return send_next_post_dial_digit(call);
     if (!call.incoming.has_call())

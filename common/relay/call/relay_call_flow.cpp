@@ -198,7 +198,7 @@ private:
         exchange_dates(e);
         adjust_media(from_, e.media);
         to_.deliver(std::move(event_));
-        if (from_.is_incoming() || is_to_be_joined(call_))
+        if (from_.is_incoming())
             return;
         call_.routing.settle();
         call_.timer.stop();

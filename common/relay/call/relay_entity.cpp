@@ -12,6 +12,10 @@ relay_entity::relay_entity(relay_context& relay, use kind)
     : relay(relay), appl_busy(kind == use::application), ids(relay.calls.index(), *this),
       timer(relay.self, number) {}
 
+std::unique_ptr<p_timer> relay_entity::wait(uint32_t ticks) {
+    return std::make_unique<p_timer>(relay.self, number, ticks, p_timer::calls::timeoutx);
+}
+
 void relay_entity::let_go() {
     life_.reset();
     ids.remove();

@@ -41,8 +41,9 @@ struct relay_attempt {
     std::string enum_number;                   // being looked up, such as "+491"
     context_t lookup = 0;
     bool more_digits = false; // arrived during the lookup
-    bool redirected = false;  // a SIP destination has sent a 302, which the caller must follow
     bool preempts = false;    // another call is releasing its channel for this one
+    // Runs after a 302 from a SIP destination, until the caller has followed it.
+    std::unique_ptr<p_timer> redirected;
 };
 
 // ---- State of the services, written only in their files
@@ -70,6 +71,7 @@ struct call_transfer {
     uint32_t ect_link_id = 0;
     call_link<relay_connector> ect_leg;     // leg that has requested the explicit transfer
     call_link<relay_connector> proposed_to; // leg that a path replacement moves to another call
+    std::unique_ptr<p_timer> patience;      // until the parties are joined
 };
 
 struct call_completion {
@@ -113,8 +115,8 @@ public:
     serial_ptr<relay_media_relay> media_relay;
     serial_ptr<relay_moh_relay> moh_relay;
     relay_call_ids ids;
-    // Runs for the next digit, for digits after the answer, until a channel is free, or until a
-    // redirection or the joining of two parties is complete.
+    // Runs for the next digit, for digits after the answer, or until a channel is free. Scripts may
+    // name this timer, so every other wait has a timer of its own.
     p_timer timer;
 
     bool has_media() const { return offer.channel; }
@@ -122,6 +124,7 @@ public:
     const char* type_name() const;
     const std::string& counter() const; // in which the call counts
     void unpause_both();
+    std::unique_ptr<p_timer> wait(uint32_t ticks); // calls on_patience_over at the end
     void let_go(); // drops all references from and to the call, which the call table has removed
 
     call_link<relay_entity> link() { return link_to(*this); }

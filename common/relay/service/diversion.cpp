@@ -30,12 +30,11 @@ private:
             from.send(sig_event_rel{});
             fate = dropped;
         } else {
-            call.attempt.redirected = true;
-            call.timer.start(for_caller);
+            call.attempt.redirected = call.wait(for_caller);
         }
     }
     void caller_answers(uint8_t error) {
-        if (std::exchange(call.attempt.redirected, false) && error)
+        if (std::exchange(call.attempt.redirected, nullptr) && error)
             call.outgoing.send(sig_event_rel{});
     }
     event deflection() const {

@@ -271,7 +271,7 @@ bool is_to_be_joined(const relay_entity& call) {
 }
 
 void await_join(relay_entity& call) {
-    call.timer.start(5 * ticks_per_second);
+    call.transfer.patience = call.wait(5 * ticks_per_second);
 }
 
 void join_at_last(relay_entity& call) {

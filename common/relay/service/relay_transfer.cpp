@@ -90,8 +90,7 @@ void join_transfer(relay_connector& transferred, relay_connector& replaced) {
              {&going_on.outgoing, &going_on.incoming, &ending.outgoing, &ending.incoming})
             leg->send(sig_event_rel{});
     for (relay_entity* call : {&ending, &going_on}) {
-        if (is_to_be_joined(*call))
-            call->timer.stop();
+        call->transfer.patience.reset();
         end_earlier_transfer(*call);
         call->ids.set_transfer_id(0); // else a repeated id would take over the call
         call->routing.settle();
