@@ -99,6 +99,7 @@ call_media fast_connect::answer_faststart(h323_media_message& message) {
 }
 
 call_media fast_connect::take_answer(packet_list elements) {
+    proposes_ = false;
     channel_numbers opened;
     peer_ = read_answer(elements, opened, rules());
     forget_proposal();
@@ -214,10 +215,12 @@ h323_media_message fast_connect::answer_or_propose(const call_media& user) {
     return {.fast_start = std::move(elements), .efc_command = command};
 }
 
-// Answers from our own capabilities.
+// Answers from our own capabilities. If two proposals cross, the peer may take ours for its answer,
+// so our answer repeats our proposal, without new ICE credentials.
 packet_list fast_connect::answer_proposal(const call_media& user) {
     const bool nearby = local_.ends_here() && call_.check_local_addr(peer_.coders.front().addr);
-    session_.media.complete_capabilities(nearby ? peer_place::nearby : peer_place::remote);
+    if (!std::exchange(proposes_, false) || !local_.is_local() || local_.own().coders.empty())
+        session_.media.complete_capabilities(nearby ? peer_place::nearby : peer_place::remote);
     if (local_.own().coders.empty() || !check_keys())
         return {};
     auto answer = select_answer(peer_, local_.own(),

@@ -86,6 +86,7 @@ private:
     packet_list peer_elements_;
     bool peer_proposes_ = false;    // peer_ is a proposal
     bool proposal_pending_ = false; // and it is unanswered
+    bool proposes_ = false;         // our last proposal has no answer yet
     bool setup_received_ = false;
     bool setup_unanswered_ = false;
     bool refused_ = false;       // fast start

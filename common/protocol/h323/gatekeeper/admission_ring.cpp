@@ -12,8 +12,6 @@ bool admission_ring::add(const ras::call_names& call, context_t client) {
     constexpr uint32_t one_second = 8000;
     const branch asked{client, call.call_id, call.reference};
     const uint32_t now = kernel::get_timestamp();
-    if (begun_.contains(asked))
-        return true;
     if (slots_.size() == capacity) {
         if (now - slots_.front().time < one_second)
             return false;
@@ -22,14 +20,15 @@ bool admission_ring::add(const ras::call_names& call, context_t client) {
     for (slot& each : slots_)
         if (each.call == asked)
             each.awaits_setup = false;
-    slots_.push_back({asked, !call.answered, now});
+    slots_.push_back({asked, !call.answered, begun_.contains(asked), now});
     return true;
 }
 
 context_t admission_ring::take(const guid& call_id,
-                               const std::function<bool(context_t client)>& may_be) {
+                               const std::function<bool(context_t client, bool again)>& may_be) {
     const auto place = std::ranges::find_if(slots_, [&](const slot& each) {
-        return each.awaits_setup && each.call.call_id == call_id && may_be(each.call.client);
+        return each.awaits_setup && each.call.call_id == call_id &&
+               may_be(each.call.client, each.again);
     });
     if (place == slots_.end())
         return 0;

@@ -16,8 +16,9 @@ class admission_ring {
 public:
     bool add(const ras::call_names& call, context_t client); // false: too many within a second
     // The first client that was admitted for the call and may have sent the SETUP; 0 if there is
-    // none.
-    context_t take(const guid& call_id, const std::function<bool(context_t client)>& may_be);
+    // none. `again`: the call has had a SETUP before.
+    context_t take(const guid& call_id,
+                   const std::function<bool(context_t client, bool again)>& may_be);
 
 private:
     // A call may have several branches, each with its own reference. It may also come back through
@@ -31,12 +32,13 @@ private:
     struct slot {
         branch call;
         bool awaits_setup;
+        bool again;
         uint32_t time;
     };
     std::deque<slot> slots_; // the oldest first
 
-    // Recent calls whose SETUP has arrived. They get no second slot: an eavesdropper could repeat
-    // the admission request, and then the SETUP.
+    // Recent calls whose SETUP has arrived. An eavesdropper could repeat the admission request, and
+    // then the SETUP, so a second one counts only from the client's own host.
     void note_begun(const branch& call);
     std::set<branch> begun_;
     std::deque<branch> order_of_begun_;

@@ -34,14 +34,15 @@ std::optional<gk_peer> endpoint_calls::peer(const h323_signaling& signaling,
 
 std::optional<gk_peer> endpoint_calls::caller(const h323_signaling& signaling, const guid& call_id,
                                               h323_socket& connection, const is_signed& setup) {
-    const auto may_be = [&](context_t number) {
+    const auto may_be = [&](context_t number, bool again) {
         const h323_ras_client* admitted = clients_.find(number);
         if (!admitted)
             return false;
         const octets& password = admitted->login().password;
         const ip_addr& from = connection.peer().ip;
-        return password.empty() || !is_own_make(admitted->request().vendor.maker) ||
-               admitted->place.is_at(from) || from == connection.local_end().ip || setup(password);
+        return admitted->place.is_at(from) || from == connection.local_end().ip ||
+               (!again && (password.empty() || !is_own_make(admitted->request().vendor.maker) ||
+                           setup(password)));
     };
     h323_ras_client* client = clients_.first_through(connection.number());
     if (!client)

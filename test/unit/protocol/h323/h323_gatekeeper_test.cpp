@@ -361,24 +361,29 @@ TEST_F(h323_gatekeeper, the_other_party_cannot_place_calls_with_an_admission) {
     admit(3, 13, false); // two branches of one call
 
     h323_line& caller = a.add_line({.addr = b.addr});
-    for (const auto& [call, reference] : {std::pair(1, 0u), {2, 1u}, {2, 0u}, {3, 1u}, {3, 1u}}) {
+    const auto caller_of = [&](h323_line& from, uint8_t call) {
         sig_event_setup setup = voice_to("1");
-        setup.call_id = {static_cast<uint8_t>(call)};
-        caller.dial(setup, with_channel::no);
-        EXPECT_EQ(office.offer().reference, reference) << call;
-    }
-    admit(2, 11, false);                       // a replay
+        setup.call_id = {call};
+        from.dial(setup, with_channel::no);
+        return office.offer().reference;
+    };
+    for (const auto& [call, reference] : {std::pair(1, 0u), {2, 1u}, {2, 0u}, {3, 1u}, {3, 1u}})
+        EXPECT_EQ(caller_of(caller, call), reference) << call;
+
+    h323_box c(net, "C", ip_addr::v4(192, 0, 2, 3));
+    admit(2, 11, false); // overheard, or a script plays the same call again
+    EXPECT_EQ(caller_of(c.add_line({.addr = b.addr}), 2), 0u);
+    EXPECT_EQ(caller_of(caller, 2), 1u);
+    c.lines.front().close();
+
     admit(3, 14, false);                       // a third branch
     ras_peer gateway(a.tcp, 2001, gatekeeper); // a fourth call has reached it and returns
     gateway.send(1, gateway.rrq("gateway"));
     admit(4, 15, false);
-    for (const auto& [call, reference] : {std::pair(2, 0u), {3, 1u}, {4, 1u}, {4, 2u}}) {
+    for (const auto& [call, reference] : {std::pair(3, 1u), {4, 1u}, {4, 2u}}) {
         if (reference == 2)
             gateway.send(2, ras::admission_request{{{u"00000002"}, 15, {}, {4}}});
-        sig_event_setup setup = voice_to("1");
-        setup.call_id = {static_cast<uint8_t>(call)};
-        caller.dial(setup, with_channel::no);
-        EXPECT_EQ(office.offer().reference, reference) << call;
+        EXPECT_EQ(caller_of(caller, call), reference) << call;
     }
 }
 

@@ -53,7 +53,9 @@ struct remembering_rtp final : serial, media_channel {
     bool bind(serial&) override { return false; }
     void media_unbind(serial&) override {}
     void local_config(const srtp_key&, const candidate_section&,
-                      const candidate_section&) override {}
+                      const candidate_section&) override {
+        ++credentials_drawn;
+    }
     void sendrecv() override {}
     void recvonly() override {}
     void sendonly() override {}
@@ -67,6 +69,7 @@ struct remembering_rtp final : serial, media_channel {
     media_transport own;
     struct media_config remote;
     std::string digits;
+    int credentials_drawn = 0; // ICE credentials, one set for each negotiation
     bool closed = false;
 };
 

@@ -220,6 +220,23 @@ TEST(h323_channel, switches_from_audio_to_fax_and_back) {
     }
 }
 
+// A SIP leg that is joined with the second one takes the proposal for an answer to its own.
+TEST(h323_channel, where_proposals_cross_the_answer_keeps_the_ice_credentials) {
+    channel_rig rig;
+    leg &phone = rig.add(), &relay = rig.add();
+    const auto media_of_sip_phone = [](uint16_t port) {
+        return descriptor_of(channels_type::remote, {coder::g711a},
+                             {ip_addr::v4(198, 51, 100, 1), port});
+    };
+    rig.connect(phone, relay, rig.own_media(), media_of_sip_phone(4000));
+    const int before = phone.rtp()->credentials_drawn;
+    phone.tell(channel_event_init{{.coder = coder::t38udp}});
+    relay.order(leg::channels_facility, {media_of_sip_phone(4002), channels_command::proposal});
+    serial_queue_run();
+    EXPECT_EQ(phone.sends_to().port, 4002);
+    EXPECT_EQ(phone.rtp()->credentials_drawn, before + 1);
+}
+
 TEST(h323_channel, an_answer_selects_video_and_collaboration_beside_the_audio) {
     channel_rig rig;
     leg &a = rig.add(), &b = rig.add();
