@@ -224,8 +224,11 @@ void http_head::read_authorization(std::string_view value) {
     }
 }
 
-http_head http_head::read(std::string text, std::string_view home) {
+http_head http_head::read(std::string text, std::string_view home, const http_head& earlier) {
     http_head head;
+    head.depth = earlier.depth;
+    head.overwrite = earlier.overwrite;
+    head.timeout = earlier.timeout;
     head.text = std::move(text);
     std::string_view lines = head.text;
     head.read_request_line(up_to_zero(str::take_line(lines)), home);

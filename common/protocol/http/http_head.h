@@ -73,8 +73,9 @@ struct http_credentials { // a password in the clear
 };
 
 struct http_head {
-    // An empty target stands for the home page.
-    static http_head read(std::string text, std::string_view home);
+    // An empty target stands for the home page. The WebDAV values `depth`, `overwrite` and
+    // `timeout` are those of the earlier request on the connection, unless the header has new ones.
+    static http_head read(std::string text, std::string_view home, const http_head& earlier);
 
     std::string text;                 // as received
     std::optional<http_code> refusal; // the answer to an invalid header

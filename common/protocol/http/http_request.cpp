@@ -233,7 +233,7 @@ void http_request::begin_request() {
     ++requests_;
     unread_ = socket_.unsent();
     answered_ = 0;
-    head = http_head::read(head_reader_.text(), settings_.home);
+    head = http_head::read(head_reader_.text(), settings_.home, head);
     request_ = {.body = http_body(head, settings_.http_trace)};
     close_after_ = head.close_after;
     enter(head.method);

@@ -99,8 +99,9 @@ void httpclient_form::store(const char* variable, int index, const std::string& 
                                                             : vars_type::text);
 }
 
-void httpclient_form::remove_from(int index, std::initializer_list<const char*> variables) const {
-    for (; the_vars && index < httpclient_tables::size; ++index)
+void httpclient_form::remove_from(int index, std::initializer_list<const char*> variables,
+                                  int end) const {
+    for (; the_vars && index < std::min(end, httpclient_tables::size); ++index)
         for (const char* variable : variables)
             the_vars->remove(module_, variable, index);
 }
@@ -156,13 +157,14 @@ void httpclient_form::take_password(const std::string& value) {
     store("PASS", account_, stored_passwords_[account_].emplace(password));
 }
 
+// Stored accounts that the form has no row for are kept.
 void httpclient_form::end_account(bool last) {
     ++form_row_;
     account_ += url_ && has_user_ && has_password_;
     url_.reset();
     has_user_ = has_password_ = false;
     if (last)
-        remove_from(account_, {"URL", "USER", "PASS"});
+        remove_from(account_, {"URL", "USER", "PASS"}, static_cast<int>(form_row_));
 }
 
 void httpclient_form::take_address(const char* variable, std::string_view value, bool& given) {

@@ -48,7 +48,8 @@ private:
     void end_account(bool last);
     void take_address(const char* variable, std::string_view value, bool& given);
     void store(const char* variable, int index, const std::string& value) const;
-    void remove_from(int index, std::initializer_list<const char*> variables) const;
+    void remove_from(int index, std::initializer_list<const char*> variables,
+                     int end = httpclient_tables::size) const;
 
     const char* const module_;
     const httpclient_tables& shown_;

@@ -56,12 +56,17 @@ void dav_file::close() {
     if (!exists() || !begin_closing())
         return;
     tell(file_event_close{});
-    trace_("WEBDAV-CLOSE-STATE: %s->%s", "IDLE", "CLOSING");
+    note_close_state("IDLE", "CLOSING");
+}
+
+void dav_file::note_close_state(const char* from, const char* to) {
+    trace_("WEBDAV-CLOSE-STATE: %s->%s", from, to);
+    last_change_ = kernel::get_timestamp();
 }
 
 // A handle closes unasked when its drive is removed.
 bool dav_file::closed() {
-    trace_("WEBDAV-CLOSE-STATE: %s->%s", is_closing() ? "CLOSING" : "IDLE", "CLOSED");
+    note_close_state(is_closing() ? "CLOSING" : "IDLE", "CLOSED");
     give_back();
     return begin_closing() || transfer_ != transfer::idle;
 }

@@ -62,6 +62,8 @@ public:
     uint32_t position = 0;
 
 private:
+    void note_close_state(const char* from, const char* to);
+
     webdav_share& share_;
     const dav_answer& answer_;
     const trace_switch trace_;
@@ -69,7 +71,7 @@ private:
     bool is_read_ = false;                                     // else it is written
     std::optional<webdav_share::open_files::iterator> listed_; // while there is a handle
     transfer transfer_ = transfer::idle;
-    uint32_t last_change_ = 0; // time stamp of the last change of `transfer_`
+    uint32_t last_change_ = 0; // of a state, as a time stamp
 };
 
 } // namespace tarv_os

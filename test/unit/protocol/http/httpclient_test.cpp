@@ -238,6 +238,17 @@ TEST_F(http_client, sends_credentials_only_to_their_servers) {
     EXPECT_FALSE(ask_for({.addr = ip_addr::v4(10, 1, 2, 3)}).use_proxy);
 }
 
+TEST_F(http_client, keeps_the_accounts_that_a_form_lacks) {
+    start_client();
+    const auto row = [](int n) {
+        return lib_string("/url http://a.example/%i/ /user u /pass p /next ", n);
+    };
+    command("form " + row(1) + "1 " + row(2) + "1 " + row(3) + "0");
+    const std::string shown = command("form " + row(4) + "1 /next 0"); // with an emptied row
+    for (const auto& [n, stays] : {std::pair{1, false}, {2, false}, {3, true}, {4, true}})
+        EXPECT_EQ(str::contains(shown, lib_string("a.example/%i/", n)), stays) << n;
+}
+
 TEST_F(http_client, keeps_an_account_unchanged) {
     const std::string user = "M\xc3\xbcller & %41+1";
     for (const std::string url :

@@ -57,6 +57,7 @@ TEST_F(webdav_server, answers_each_method) {
         {"GET", "/d?gallery", "", 200, "<img class='gallery-item'"},
         {"PROPFIND", "/d", "Depth: 1\r\n", 207,
          "<DAV:href>/DRIVE/CF0/d/b%20%26%20%3Cc%3E.png</DAV:href>"},
+        {"PROPFIND", "/d", "", 207, "<DAV:href>/DRIVE/CF0/d/b"}, // the depth goes on
         {"PROPFIND", "/a", "", 207,
          "<DAV:getcontentlength>7</DAV:getcontentlength><DAV:creationdate>2001-09-09T01:46:40Z"
          "</DAV:creationdate><DAV:getlastmodified>Sun, 09 Sep 2001 01:46:40 GMT"},
@@ -67,7 +68,8 @@ TEST_F(webdav_server, answers_each_method) {
         {"MKCOL", "/e", "", 406},
         {"MKCOL", "/x/y", "", 409},
         {"COPY", "/a", to("/e/a") + "Overwrite: T\r\n", 201},
-        {"COPY", "/a", to("/e/a"), 500, "ALREADY EXIST"}, // nothing stays of the request before
+        {"COPY", "/a", to("/e/a"), 201},
+        {"COPY", "/a", to("/e/a") + "Overwrite: F\r\n", 500, "ALREADY EXIST"},
         {"COPY", "/a", "", 400},
         {"COPY", "/a", "Destination: http://other.example/DRIVE/CF0/b\r\n", 502},
         {"MOVE", "/e/a", to("/e/A"), 201},
@@ -89,7 +91,8 @@ TEST_F(webdav_server, answers_each_method) {
     EXPECT_TRUE(str::contains(ask(request("GET /drive")), "<a href=\"/drive/CF0/\">CF0</a>"));
     EXPECT_TRUE(str::contains(ask(request("PROPFIND /", anna + "Depth: 1\r\n")), ">/DRIVE<"));
     EXPECT_EQ(
-        body_of(dav("PROPFIND", "/d", "", "<propfind><prop><resourcetype/></prop></propfind>")),
+        body_of(dav("PROPFIND", "/d", "Depth: 0\r\n",
+                    "<propfind><prop><resourcetype/></prop></propfind>")),
         "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n<DAV:multistatus xmlns:DAV=\"DAV:\">"
         "<DAV:response><DAV:href>/DRIVE/CF0/d/</DAV:href><DAV:propstat><DAV:status>"
         "HTTP/1.1 200 OK</DAV:status><DAV:prop><DAV:resourcetype><DAV:collection/>"
