@@ -209,6 +209,11 @@ void arp::receive(const packet& bytes) {
     arp_entry* entry = find(message.sender);
     if (!entry && asks)
         entry = &add(message.sender);
+    if (!for_us && entry && entry->resolved_at &&
+        (!checks_mac || entry->mac == message.sender_mac)) {
+        entry->mac = message.sender_mac; // its time goes on: scripts don't know of this message
+        return;
+    }
     if (entry && learn(*entry, message.sender_mac) && asks)
         transmit(message.sender_mac, {arp_message::reply, link_.own_mac(), message.target,
                                       message.sender_mac, message.sender});
