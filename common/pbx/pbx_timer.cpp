@@ -7,9 +7,13 @@ namespace tarv_os {
 pbx_timer::pbx_timer(pbx_api& pbx, std::function<void()> expired)
     : pbx_receiver(pbx), owner_(pbx.own_serial()), expired_(std::move(expired)) {}
 
-void pbx_timer::start(uint32_t ticks) {
+void pbx_timer::make() {
     if (!timer_)
         timer_.emplace(owner_, context());
+}
+
+void pbx_timer::start(uint32_t ticks) {
+    make();
     timer_->start(ticks);
     running_ = true;
 }

@@ -9,11 +9,13 @@
 
 namespace tarv_os {
 
-// Scripts see each timer that is created, so this creates its own only at the first start.
+// Scripts see each timer that is created. So this creates its own only at the first start, or by
+// make(), for objects whose timers scripts name from the beginning.
 class pbx_timer final : private pbx_receiver {
 public:
     pbx_timer(pbx_api& pbx, std::function<void()> expired);
 
+    void make();
     void start(uint32_t ticks); // restarts a running timer
     void stop();
     bool running() const { return running_; }

@@ -145,9 +145,7 @@ const char* modification::check_name() const {
 
 void modification::send(object_update_pending* requester) {
     ldap_mods mods = record_.write(before_);
-    for (ldap_mod& mod : mods)
-        if (const auto given = update_.elements.find(mod.value); given != update_.elements.end())
-            mod.value = given->second;
+    restore_elements(mods, update_.elements);
     if (found_by_ == found_by::guid || (before_ && before_->cn != record_.cn))
         mods.insert(mods.begin(), record_.guid_mod());
     pbx_.store().write({.request = ldap_event_tarv_add_replace{ldap_dn_of(record_.cn), mods},

@@ -17,6 +17,7 @@ pbx_conference_user_call::pbx_conference_user_call(std::shared_ptr<conference_ro
           trace("wait input timeout");
           tell_ivr(conference_ivr::input::timeout);
       }) {
+    input_timer_.make();
     marks().has_media = true;
     marks().is_conference = true;
     parties().own = conference_->user()->address();

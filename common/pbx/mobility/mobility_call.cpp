@@ -13,13 +13,13 @@ namespace tarv_os {
 
 pbx_mobility_call::pbx_mobility_call(pbx_mobility_user& object, pbx_user& owner,
                                      mobile_identity mobile)
-    : object_(object), owner_(owner), identity_(std::move(mobile)),
-      phone_(*this, object.entry(), object.config().tone),
+    : serial(owner.pbx().own_serial(), "PBX-MOBILITY-CALL", 0), object_(object), owner_(owner),
+      identity_(std::move(mobile)), phone_(*this, object.entry(), object.config().tone),
       control_(owner, object.config(), identity_.highest_key, phone_, lines_,
                [this]() -> pbx_mobility_local& { return make_line(); }),
       delay_timer_(owner.pbx(), [this] { on_delay(); }),
-      ring_timer_(owner.pbx(), [this] { on_ringing_time(); }),
-      close_timer_(owner.pbx(), [this] { close(); }) {
+      ring_timer_(owner.pbx(), [this] { on_ringing_time(); }) {
+    control_.make_timers(delay_timer_, ring_timer_);
     owner.add_holder(*this);
 }
 
@@ -136,11 +136,15 @@ bool pbx_mobility_call::begin_closing() {
     if (std::exchange(closed_, true))
         return false;
     stop_observing();
-    for (pbx_timer* timer : {&delay_timer_, &ring_timer_, &close_timer_})
+    for (pbx_timer* timer : {&delay_timer_, &ring_timer_})
         timer->stop();
     control_.stop();
     object_.retire_call(*this);
     return true;
+}
+
+void pbx_mobility_call::serial_event(serial*, event&) {
+    close();
 }
 
 void pbx_mobility_call::close(const cause_ie& cause) {

@@ -25,6 +25,7 @@ struct mobile_identity {
 
 // Owned by its mobility object until it closes. After that it has no legs, and does nothing.
 class pbx_mobility_call final : public retirable,
+                                private serial,
                                 private pbx_user_holder,
                                 private mobile_phone::listener {
 public:
@@ -64,6 +65,7 @@ public:
     void skip_delay() { delay_timer_.start(1); }
 
 private:
+    void serial_event(serial* sender, event& e) override; // its own order to close
     void user_ends(pbx_user&) override;
     pbx_mobility_local& make_line();
     void join_directly();
@@ -100,7 +102,6 @@ private:
     bool closed_ = false;
     pbx_timer delay_timer_;
     pbx_timer ring_timer_;
-    pbx_timer close_timer_;
 };
 
 } // namespace tarv_os

@@ -27,6 +27,12 @@ mobility_control::mobility_control(pbx_user& owner, const mobility_config& confi
       dial_timer_(owner.pbx(), [this] { dial(); }),
       alive_timer_(owner.pbx(), [this] { phone_.release(); }) {}
 
+void mobility_control::make_timers(pbx_timer& delay, pbx_timer& ringing) {
+    for (pbx_timer* timer :
+         {&waiting_tone_timer_, &delay, &ringing, &feature_timer_, &dial_timer_, &alive_timer_})
+        timer->make();
+}
+
 void mobility_control::press(char key) {
     if (phone_.leg())
         digits_.press(key);

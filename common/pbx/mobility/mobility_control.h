@@ -24,6 +24,8 @@ public:
     mobility_control(pbx_user& owner, const mobility_config& config, uint8_t highest_key,
                      mobile_phone& phone, mobility_lines& lines, line_maker new_line);
 
+    // Creates its timers and those of its call, in the order in which scripts name them.
+    void make_timers(pbx_timer& delay, pbx_timer& ringing);
     void press(char key);
     void hold_line(pbx_mobility_local& line);
     void retrieve_line(pbx_mobility_local& line);

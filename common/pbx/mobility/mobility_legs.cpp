@@ -14,6 +14,7 @@ pbx_mobility_local::pbx_mobility_local(pbx_mobility_call& call, pbx_user& of, st
     parties().own = of.address();
     parties().device = std::move(device);
     marks().has_media = marks().shown = true;
+    answer_timer_.make();
 }
 
 void pbx_mobility_local::begin(direction way, const call_identifier& conference) {

@@ -115,7 +115,7 @@ void pbx_mobility_call::mobile_says(event& e) {
             return;
         // The mobile has transferred its call. Let the transfer join the media first.
         phone_.follow(phone_.called_leg());
-        close_timer_.start(1);
+        send(*this, serial_event_close{.closing = this});
     }
 }
 

@@ -2,6 +2,12 @@
 
 namespace tarv_os {
 
+void restore_elements(ldap_mods& mods, const form_elements& elements) {
+    for (ldap_mod& mod : mods)
+        if (const auto given = elements.find(mod.value); given != elements.end())
+            mod.value = given->second;
+}
+
 void pbx_object_update::apply_to(user_record& record, const user_settings& inherited) const {
     const auto take = []<class Field>(Field& field, const std::optional<Field>& wanted) {
         if (wanted)

@@ -8,6 +8,10 @@
 
 namespace tarv_os {
 
+// Elements exactly as a form wrote them, by their normalised text.
+using form_elements = std::map<std::string, std::string>;
+void restore_elements(ldap_mods& mods, const form_elements& elements);
+
 // Members that aren't set leave the object unchanged; an empty text or list clears a value.
 struct pbx_object_update {
     template <class Part>
@@ -59,8 +63,7 @@ struct pbx_object_update {
     list<std::string> rep;
     list<std::string> phys;
 
-    // Elements of these lists exactly as a form wrote them, by their normalised text.
-    std::map<std::string, std::string> elements;
+    form_elements elements; // of these lists
 
     // Applies all but the password. `inherited` has the settings from the record's templates.
     void apply_to(user_record& record, const user_settings& inherited) const;

@@ -56,6 +56,13 @@ bool take_park_notice(pbx_connector_api& leg) {
     return !peer || !leads_to_pbx(*peer);
 }
 
+// A holding party has not asked for a retrieval. The result answers the PBX, which ended the hold
+// of a former party, and the holding phone's stack would forget its own hold.
+bool answers_nobody(const pbx_connector_api& leg, const event& facility) {
+    const pbx_connector_api* peer = leg.links().peer();
+    return facility.is<fty_event_remote_retrieve_result>() && peer && peer->marks().asked_to_hold;
+}
+
 // False: the facility is for the peer.
 bool serve_request(pbx_connector_api& leg, const event& facility) {
     if (facility.is<fty_event_ct_identify>())
@@ -69,7 +76,7 @@ bool serve_request(pbx_connector_api& leg, const event& facility) {
     else if (facility.is<fty_event_cp_park_notify>() && leads_to_pbx(leg))
         return take_park_notice(leg);
     else
-        return false;
+        return answers_nobody(leg, facility);
     return true;
 }
 
@@ -99,12 +106,19 @@ void note_new_party(pbx_connector_api& leg, const fty_event_ct_complete& told,
     if (call_attempt* attempt = call_attempt::of(leg))
         attempt->caller_changed();
     forget_hold(leg);
-    std::vector<pbx_connector_api*> others = leg.links().dependents();
-    if (pbx_connector_api* peer = leg.links().peer())
-        others = {peer};
-    for (pbx_connector_api* other : others) {
-        other->parties().remote = address_seen_by(leg, other->user());
-        other->state().report_new_party();
+    const auto note_at = [&](pbx_connector_api& other) {
+        other.parties().remote = address_seen_by(leg, other.user());
+        other.state().report_new_party();
+    };
+    pbx_connector_api* const peer = leg.links().peer();
+    if (peer)
+        note_at(*peer);
+    for (pbx_connector_api* ringing : leg.links().dependents()) {
+        note_at(*ringing);
+        // The message itself passes to a peer, or to the phones that ring for a new call. Phones
+        // that ring for a transferred party don't get it.
+        if (peer || leg.state().was_connected())
+            send_ct_complete(*ringing, transfer_end::secondary);
     }
 }
 

@@ -43,7 +43,7 @@ bool can_transfer(const pbx_connector_api& leg, const pbx_connector_api& other) 
     if (const pbx_connector_api* target = party_to_transfer(other))
         return may_join(*party, target->user());
     return !other.links().peer() && call_attempt::of(other) && still_rings(other) &&
-           !pbx_transfering::of(other) && may_join(*party, other.links().far_leg()->user());
+           may_join(*party, other.links().far_leg()->user());
 }
 
 // If nobody takes a transferred call between people, the transferring user is called back.

@@ -30,7 +30,9 @@ bool is_from_remote_private_network(const cause_ie& cause) { // Q.850, section 2
 
 pbx_trunk_call::pbx_trunk_call(pbx_trunk_user& trunk, int32_t line, bool outgoing)
     : trunk_(trunk), line_(line), outgoing_(outgoing),
-      hangup_timer_(trunk.user().pbx(), [this] { leg()->release(); }) {}
+      hangup_timer_(trunk.user().pbx(), [this] { leg()->release(); }) {
+    hangup_timer_.make();
+}
 
 void pbx_trunk_call::leg_ended(pbx_connector_api&) {
     hangup_timer_.stop();

@@ -22,12 +22,12 @@ group_peers::peer_set group_peers::peers(direction which) const {
     const bool watched = which == direction::watched;
     peer_set found;
     for (const named_ref<pbx_group>& group : groups_) {
-        const pbx_group::member& himself = group->members().at(number_);
-        if (himself.out || (watched && !himself.active))
+        const auto himself = group->members().find(number_);
+        if (himself == group->members().end() || (watched && !himself->second.active))
             continue;
         const auto others = static_cast<std::ptrdiff_t>(found.size()); // of earlier groups
         for (const auto& [number, member] : watched ? group->members() : group->active_members())
-            if (!member.out && number != number_ &&
+            if (number != number_ &&
                 (watched ? group->lets_see(number_, number) : group->lets_see(number, number_)))
                 found.push_back(&member.user->peers());
         std::ranges::inplace_merge(found, found.begin() + others, {}, &group_peers::number);
@@ -48,8 +48,7 @@ std::vector<pbx_user*> group_peers::watched() const {
 bool group_peers::watches(const pbx_user& other) const {
     const uint64_t number = other.peers().number_;
     return number != number_ && std::ranges::any_of(groups_, [&](const auto& group) {
-               const auto member = group->members().find(number);
-               return member != group->members().end() && !member->second.out &&
+               return group->members().contains(number) &&
                       group->active_members().contains(number_) && group->lets_see(number_, number);
            });
 }
@@ -75,7 +74,10 @@ void group_peers::update_group_peers() {
     std::vector<named_ref<pbx_group>> groups;
     for (const membership_record& membership : std::vector(user_.record().groups)) {
         pbx_group& group = *groups.emplace_back(user_.location().groups().get(membership.name));
-        group.enter(number_, {&user_, membership.active, is_out(membership)});
+        if (is_out(membership))
+            group.leave(number_);
+        else
+            group.enter(number_, {&user_, membership.active});
     }
     join(std::move(groups));
     tell_differences(before, relation_now());

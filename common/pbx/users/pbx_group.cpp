@@ -2,9 +2,11 @@
 
 namespace tarv_os {
 
-void pbx_group::member_list::put(uint64_t number, const member& who) {
-    if (all.insert_or_assign(number, who).second)
+bool pbx_group::member_list::put(uint64_t number, const member& who) {
+    const bool is_new = all.insert_or_assign(number, who).second;
+    if (is_new)
         find_last(number);
+    return is_new;
 }
 
 std::optional<pbx_group::member> pbx_group::member_list::take(uint64_t number) {
@@ -26,21 +28,18 @@ void pbx_group::member_list::find_last(uint64_t changed) {
 }
 
 void pbx_group::enter(uint64_t number, const member& who) {
-    const auto known = members_.all.find(number);
-    const bool was_in = known != members_.all.end() && !known->second.out;
-    members_.put(number, who);
-    if (who.active && !who.out)
+    const bool is_new = members_.put(number, who);
+    if (who.active)
         active_.put(number, who);
     else
         active_.take(number);
-    if (was_in == who.out)
-        observers_.tell(who.out ? &pbx_group_info::member_removed : &pbx_group_info::member_added,
-                        *who.user);
+    if (is_new)
+        observers_.tell(&pbx_group_info::member_added, *who.user);
 }
 
 void pbx_group::leave(uint64_t number) {
     active_.take(number);
-    if (const auto left = members_.take(number); left && !left->out)
+    if (const auto left = members_.take(number))
         observers_.tell(&pbx_group_info::member_removed, *left->user);
 }
 

@@ -20,7 +20,8 @@ protected:
     ~pbx_group_info() = default;
 };
 
-// Kept alive by its members and observers.
+// Kept alive by its members and observers. Users who are temporarily out aren't members: they
+// neither see others nor are seen.
 class pbx_group {
 public:
     static constexpr size_t max_peers = 2048; // of one user, in each direction
@@ -28,7 +29,6 @@ public:
     struct member {
         pbx_user* user = nullptr;
         bool active = false; // sees the calls of the others
-        bool out = false;    // temporarily neither sees nor is seen
     };
 
     explicit pbx_group(std::string name) : name_(std::move(name)) {}
@@ -37,9 +37,7 @@ public:
     const std::map<uint64_t, member>& members() const { // by group_peers::number
         return members_.all;
     }
-    const std::map<uint64_t, member>& active_members() const { // those who aren't out
-        return active_.all;
-    }
+    const std::map<uint64_t, member>& active_members() const { return active_.all; }
     // In a group larger than max_peers, only the oldest members are seen, and only the oldest
     // active ones see them.
     bool lets_see(uint64_t watcher, uint64_t other) const {
@@ -49,14 +47,14 @@ public:
 
     void enter(uint64_t number, const member& who); // or changes the member
     void leave(uint64_t number);
-    void add_info(pbx_group_info& info) { observers_.add(info); } // of members that aren't out
+    void add_info(pbx_group_info& info) { observers_.add(info); }
 
 private:
     struct member_list {
-        void put(uint64_t number, const member& who);
+        bool put(uint64_t number, const member& who); // false: already a member
         std::optional<member> take(uint64_t number);
         bool has_among_oldest(uint64_t one, uint64_t himself) const { // `himself` doesn't count
-            return one <= (himself <= last_ ? next_ : last_);
+            return one <= last_ || (one == next_ && himself <= last_ && all.contains(himself));
         }
 
         std::map<uint64_t, member> all;

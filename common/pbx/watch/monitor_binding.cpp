@@ -131,7 +131,7 @@ void pbx_monitor::watch_members() {
     if (!group || !wish_)
         return;
     for (const auto& [number, member] : std::map(group->members()))
-        if (bound_.group == group && !member.out)
+        if (bound_.group == group)
             watch(*member.user);
 }
 

@@ -271,7 +271,7 @@ TEST(pbx_users, see_the_calls_of_at_most_2048_others) {
     EXPECT_EQ(anna.watched().size(), 2048u);
     EXPECT_FALSE(anna.watches(rig.user("user2048")));
 
-    rig.delete_entry("user0");
+    rig.put_user("user0", "", {"<grp name='all' dyn='out'/>"}); // takes no room
     rig.put_user("anna", "10", {"<grp name='all' mode='active'/>", "<grp name='board'/>"});
     EXPECT_EQ(anna.watched().size(), 2048u);
     EXPECT_TRUE(anna.watches(rig.user("user2048")));

@@ -93,10 +93,7 @@ void object_form::take(const form_option& option) {
     } else if (option.name == "gw.end") {
         close_gateway();
     } else if (option.name == "device") {
-        const stored_xml element(option.value);
-        const device_record device = read_record<device_record>(element.root("device"));
-        if (!device.hw.empty())
-            devices_.push_back(device);
+        add_device(stored_xml(option.value).root("device").source());
     }
 }
 
@@ -144,8 +141,16 @@ void object_form::take_devices() {
         const std::string device =
             xml_text_of([&](xml_body_node top) { write_device(given_, prefix, top); });
         echo().add_xml(device);
-        devices_.push_back(read_record<device_record>(stored_xml(device).root()));
+        add_device(device);
     }
+}
+
+void object_form::add_device(const std::string& element) {
+    const device_record device = read_record<device_record>(stored_xml(element).root());
+    if (device.hw.empty())
+        return;
+    devices_.push_back(device);
+    update_.elements.insert_or_assign(xml_text_of(device), element);
 }
 
 // ---- Completing

@@ -199,10 +199,12 @@ const char* global_form::error() const {
 }
 
 admin_update global_form::update() const {
-    std::vector<filter_record> filters;
-    for (const std::string& filter : filters_)
-        filters.push_back(read_record<filter_record>(stored_xml(filter).root()));
-    return {.filters = std::move(filters), .access = access_};
+    admin_update update{.filters = std::vector<filter_record>(), .access = access_};
+    for (const std::string& filter : filters_) {
+        update.filters->push_back(read_record<filter_record>(stored_xml(filter).root()));
+        update.elements.insert_or_assign(xml_text_of(update.filters->back()), filter);
+    }
+    return update;
 }
 
 packet global_form::answer(const char* error) const {

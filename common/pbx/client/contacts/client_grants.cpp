@@ -4,6 +4,7 @@
 #include "common/pbx/client/client_options.h"
 #include "common/pbx/client/client_session.h"
 #include "common/pbx/pbx_api.h"
+#include "common/pbx/record/record_xml.h"
 #include "common/pbx/settings/pbx_settings.h"
 #include "common/pbx/users/group_peers.h"
 #include "common/pbx/users/pbx_user.h"
@@ -121,10 +122,28 @@ std::optional<grant_list> read_short_grants(const std::string& list) {
     return grants;
 }
 
+// The directory keeps the attributes of a client's grants in this order.
+std::string stored_grant(const allow_record& grant) {
+    return xml_text_of([&](xml_body_node top) {
+        top.add("allow")
+            .flag("grp", grant.group)
+            .attribute("name", grant.name)
+            .flag("_online", !(grant.rights & pbx_right::online))
+            .flag("act", grant.rights & pbx_right::activity)
+            .flag("note", grant.rights & pbx_right::note)
+            .flag("otf", grant.rights & pbx_right::on_the_phone)
+            .flag("ids", grant.rights & pbx_right::ids);
+    });
+}
+
 void replace_grants(pbx_client_session& session, std::optional<grant_list> grants) {
-    if (grants)
-        object_modify(session.pbx(), nullptr,
-                      {.guid = "*", .cn = session.user().cn(), .allows = std::move(grants)});
+    if (!grants)
+        return;
+    pbx_object_update update{.guid = "*", .cn = session.user().cn()};
+    for (const allow_record& grant : *grants)
+        update.elements.insert_or_assign(xml_text_of(grant), stored_grant(grant));
+    update.allows = std::move(grants);
+    object_modify(session.pbx(), nullptr, update);
 }
 
 void update_grants(pbx_client_session& session, const pbx_client_request& request) {

@@ -113,18 +113,29 @@ TEST_F(admin_editors, the_directory_gets_each_element_as_in_the_form) {
         {"submit-allows /allow.name bob /allow.presence on /allow.act on /allow.note on /allow",
          R"(<allow name="bob" _online="true" presence="true" act="true" note="true"/>)"},
         {"submit-wakeup /h 07 /m 30 /mult on /wakeup", R"(<wakeup h="07" m="30" mult="on"/>)"},
+        {"submit-object /guid * /dev1.hw d1 /dev1.tls on /dev1.no-filter on /dev1.reg on "
+         "/dev1.voip SIP /dev1.reg-domain a.example /dev1.reg-proxy 192.0.2.1",
+         R"(<device hw="d1" no-filter="true" tls="true">)"
+         R"(<reg voip="SIP" gk-id="a.example" prim="192.0.2.1"/></device>)"},
     };
     event_recorder<> directory;
     directory.partner =
         modman::find_interface<ldapapi>("PBX0-DIR")->create_conn({.user = &directory});
     directory.tell(ldap_event_bind{.dn = "cn=PBX0"});
+    const auto has = [&](std::string_view cn, const char* stored) {
+        directory.tell(ldap_event_search{.base = ldap_dn_of(cn), .filter = "(cn=*)"});
+        const ldap_entry& entry = directory.last<ldap_event_search_result>().entries.at(0);
+        return std::ranges::count(entry.values("pbx"), stored) == 1;
+    };
     put_user("anna", "10");
     for (const auto& [form, stored] : cases) {
         EXPECT_EQ(submit(std::string(form) + " /cn anna"), form_done);
-        directory.tell(ldap_event_search{.base = ldap_dn_of("anna"), .filter = "(cn=*)"});
-        const ldap_entry& anna = directory.last<ldap_event_search_result>().entries.at(0);
-        EXPECT_TRUE(std::ranges::count(anna.values("pbx"), stored)) << stored;
+        EXPECT_TRUE(has("anna", stored)) << stored;
     }
+    submit("submit-global /filt x /bool-not on /bool night /e164 0 /next nok /dest /next ok "
+           "/dest-last");
+    EXPECT_TRUE(has(admin_cn, R"(<filter name="x"><dest bool-not="true" bool="night" e164="0" )"
+                              R"(next="nok"/><dest next="ok"/></filter>)"));
 }
 
 TEST_F(admin_editors, an_object_posted_back_is_unchanged) {

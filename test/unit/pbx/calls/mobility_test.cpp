@@ -432,7 +432,6 @@ TEST(pbx_mobility, its_party_stays_connected_when_the_mobile_transfers_or_the_ob
     mobile->say_facility(fty_event_ct_initiate{.rerouting = party_number::from_text("30")});
     const fake_call_ptr carol = rig.carol.call();
     carol->answer();
-    run_for(1);
     EXPECT_TRUE(anna->joined_anew_with(*carol));
     EXPECT_EQ(rig.pbx().legs().count(), 2u);
     carol->hang_up();

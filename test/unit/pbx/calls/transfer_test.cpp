@@ -197,6 +197,16 @@ TEST(pbx_transfer, an_attended_transfer_connects_the_far_parties) {
     EXPECT_FALSE(rig.carol.call());
 }
 
+// The caller's own PBX joins him with another while Carol rings.
+TEST(pbx_transfer, tells_who_rings_that_the_caller_has_changed) {
+    office rig;
+    const auto [line, bob] = rig.connect(rig.add_gateway(), "20", rig.bob);
+    const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
+    bob->say_facility(transfer_to("30", identify(*consulting)));
+    line->say_facility(fty_event_ct_complete{.redirection = {party_number::from_text("0777")}});
+    EXPECT_EQ(new_party(*carol), "0777");
+}
+
 TEST(pbx_transfer, joins_two_calls_with_the_same_identifier) {
     office rig;
     const auto connect = [](const pbx_phone& from, const char* number, const pbx_phone& at) {
@@ -223,6 +233,18 @@ TEST(pbx_transfer, ends_a_hold_in_the_way_it_began) {
         EXPECT_TRUE(anna->heard().starts_with(asked ? "SIG_FACILITY(FTY_REMOTE_RETRIEVE)"
                                                     : "SIG_FACILITY(FTY_RETRIEVE_NOTIFY)"));
     }
+}
+
+TEST(pbx_transfer, a_holding_party_gets_no_result_of_a_former_partys_retrieval) {
+    office rig;
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    anna->say_facility(fty_event_remote_hold{});
+    const auto [consulting, carol] = rig.connect(rig.anna, "30", rig.carol);
+    carol->say_facility(fty_event_remote_hold{});
+    anna->say_facility(transfer_to("30", identify(*consulting)));
+    carol->heard();
+    bob->say_facility(fty_event_remote_retrieve_result{});
+    EXPECT_EQ(carol->heard(), "");
 }
 
 TEST(pbx_transfer, hanging_up_immediately_after_a_transfer_ends_the_hold) {
@@ -267,6 +289,30 @@ TEST(pbx_transfer, to_a_ringing_call_returns_when_declined) {
     ASSERT_TRUE(again);
     again->answer();
     EXPECT_TRUE(anna->joined_anew_with(*again));
+}
+
+TEST(pbx_transfer, a_party_sent_to_a_ringing_phone_can_send_another_party_there) {
+    office rig;
+    const pbx_phone dave = rig.add_phone("dave", "40");
+    const auto [anna, bob] = rig.connect(rig.anna, "20", rig.bob);
+    const auto [bob_again, carol] = rig.connect(rig.bob, "30", rig.carol);
+    const auto [consulting, ringing] = rig.ring(rig.carol, "40", dave);
+    carol->say_facility(transfer_to("40", identify(*consulting)));
+    bob->say_facility(transfer_to("40", identify(*bob_again)));
+    EXPECT_TRUE(bob->closed() && bob_again->closed());
+    EXPECT_EQ(new_party(*ringing), "10");
+    ringing->answer();
+    EXPECT_TRUE(anna->joined_anew_with(*ringing));
+}
+
+TEST(pbx_transfer, a_ringing_phone_shows_the_new_party_at_the_far_end_of_a_line) {
+    office rig;
+    const pbx_phone line = rig.add_gateway();
+    const auto [caller, bob] = rig.connect(line, "20", rig.bob);
+    const auto [consulting, carol] = rig.ring(rig.bob, "30", rig.carol);
+    bob->say_facility(transfer_to("30", identify(*consulting)));
+    caller->say_facility(fty_event_ct_complete{.redirection = {party_number::from_text("77")}});
+    EXPECT_EQ(new_party(*carol), "77");
 }
 
 TEST(pbx_transfer, an_identity_allows_one_setup_to_take_over_a_call_within_ten_seconds) {

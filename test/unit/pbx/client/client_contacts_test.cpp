@@ -1,6 +1,7 @@
 // Profiles, contacts, presence and grants, as clients see and change them.
 #include "common/os/memory.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/protocol/ldap/ldap_api.h"
 #include "test/unit/pbx/client/client_exchange.h"
 
 using namespace tarv_os;
@@ -153,6 +154,29 @@ TEST(client_contacts, lists_of_grants_are_accepted_whole_or_not_at_all) {
         for (const allow_record& grant : rig.user("anna").record().allows)
             stored += lib_string("%s%s:%x ", grant.name, grant.group ? "*" : "", grant.rights);
         EXPECT_EQ(stored, each.then) << each.list;
+    }
+}
+
+TEST(client_contacts, the_directory_gets_each_grant_in_the_order_of_the_protocol) {
+    client_rig rig;
+    rig.add_account("anna", "10");
+    pbx_client_app anna(rig, "anna");
+    event_recorder<> directory;
+    directory.partner =
+        modman::find_interface<ldapapi>("PBX0-DIR")->create_conn({.user = &directory});
+    directory.tell(ldap_event_bind{.dn = "cn=PBX0"});
+    const char* lists[][2] = {
+        {"allow-update", "/allow /name sales /grp true /presence true /note true /dialog true "
+                         "/ids true /allow.end"},
+        {"allow-update2", "/a sales /f 101111"},
+    };
+    for (const auto& [message, list] : lists) {
+        EXPECT_EQ(anna.ask(message, grants(list)), "ok");
+        directory.tell(ldap_event_search{.base = ldap_dn_of("anna"), .filter = "(cn=*)"});
+        const ldap_entry& entry = directory.last<ldap_event_search_result>().entries.at(0);
+        EXPECT_EQ(entry.values("pbx").back(),
+                  R"(<allow grp="true" name="sales" _online="true" act="true" note="true" )"
+                  R"(otf="true" ids="true"/>)");
     }
 }
 
