@@ -131,6 +131,7 @@ public:
 
 private:
     sip_descriptions said_; // for the parts that negotiate
+    sip_app_queue queue_{*this, guard_timer_id};
 
 public:
     sip_call_media media{*this, said_}; // offer and answer
@@ -146,6 +147,8 @@ public:
     sip_signaling& sig_app;
     const uint32_t call_number; // in traces, and its SDP session id
     const bool outgoing;
+    // Requests up to this number belonged to an earlier call, or have taken effect.
+    uint64_t over_behind = sip_transaction::newest();
     const call_identifier conf_guid, call_guid; // the "conf_id" and "call_id" of the call layer
 
     sip_call_dialog dialog;
@@ -153,6 +156,11 @@ public:
     sip_call_setup setup;
     sip_dialling dialling;
     sip_reliability reliability; // of provisional responses
+
+private:
+    p_timer state_timer_{*this, state_timer_id};
+
+public:
     sip_session_timer session_timer;
     sip_call_invites invites{*this, retry_timer_id};
     sip_open_requests requests; // all other unanswered requests
@@ -235,10 +243,8 @@ private:
     sip_call_user* call_user_ = nullptr;
     sip_subscription* subscription_ = nullptr;
     text_index<sip_call>::entry by_id_; // at the port of its endpoint
-    p_timer state_timer_{*this, state_timer_id};
 
     sip_call_offer offer_;
-    sip_app_queue queue_{*this, guard_timer_id};
     std::unique_ptr<pending_setup> pending_setup_;
 };
 

@@ -51,7 +51,7 @@ void sip_session_timer::read_modification(const SIPMessage& request) {
 
 bool sip_session_timer::read_refusal(const SIPMessage& response) {
     const uint32_t least = sip_parse_number(response.header(sip_header::min_se)).value_or(0);
-    if (least <= interval_ || least > sip_max_interval)
+    if (!least || least == interval_ || least > sip_max_interval)
         return false;
     interval_ = least;
     return true;

@@ -237,11 +237,12 @@ void sip_registration::begin(sip_tas& tas) {
     pending_ = &tas;
     source_ = source_of(tas);
 
+    // Comes first: scripts expect its question also where a registrar accepts the domain.
+    const bool any = means_any_registrar(client_.provider, client_.domain);
     const list<sip_registrar>& registrars = client_.port().registrars;
     for (sip_registrar& each : registrars) {
         const bool matched = each.accepts_domain(client_.domain);
-        if (matched || (&each == registrars.first() &&
-                        means_any_registrar(client_.provider, client_.domain))) {
+        if (matched || (any && &each == registrars.first())) {
             log("DISCOVER-IN", source_, {}, client_.domain);
             return discover(each, matched);
         }

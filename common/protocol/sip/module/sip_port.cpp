@@ -146,6 +146,14 @@ bool sip_port::goes_on(const SIPMessage& request) const {
     return !sip_get_tag(request.header(sip_header::to)).empty() && find_client_by_dialog(request);
 }
 
+// A script may play the same call twice, to the byte, or a transfer that has failed.
+bool sip_port::is_of_earlier_call(const sip_transaction& request) const {
+    if (request.kind() != sip_transaction::kind_id::tas || !request.is_final())
+        return false;
+    const sip_call* const call = find_call({.call_id = request.call_id()});
+    return call && !call->is_control() && call->over_behind >= request.number();
+}
+
 static bool registration_has_uri(const sip_reg& reg, std::string_view uri) {
     return std::ranges::any_of(
         std::array{&reg.identity.contact, &reg.identity.gruu, &reg.identity.aor},

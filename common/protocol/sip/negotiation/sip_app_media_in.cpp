@@ -42,6 +42,7 @@ private:
     void clean_coders();
     outcome meet_earlier_channels();
     bool is_request_for_renegotiation() const;
+    void offer_silence();
     void meet_repetition();
     void adopt_source();
 
@@ -142,6 +143,11 @@ channels_intake::outcome channels_intake::meet_open_transaction() {
         if (command_ == proposal && call_.state() < sip_call_state::connected)
             return {};
     }
+    // If the other leg is asked for an offer while its own is on the way, it offers twice. Drop the
+    // repeated SDP: otherwise each system on the path would double the re-INVITEs of a retrieval.
+    if (command_ == proposal && is(await_answer, sip_side::network) &&
+        call_.postponed_channels.empty() && !sdp_.empty() && last_.offer.sdp.view() == sdp_)
+        return result::nothing;
     call_.note("sip_call::channels_in(0x%X) Postpone new app channels ...", call_.call_number);
     call_.postponed_channels.keep(given_);
     return result::nothing;
@@ -333,14 +339,24 @@ channels_intake::outcome channels_intake::meet_earlier_channels() {
         call_.note("sip_call::channels_in(0x%X) Start reverse negotiation %s...", call_.call_number,
                    call_.state() == sip_call_state::holding ? "while Holding " : "");
     }
-    const bool leaves = record_.coders.empty() && call_.transfer.is_peer_leaving();
-    const bool news = !leaves && (record_.coders.empty() || !sdp_.empty() || moved ||
-                                  is_request_for_renegotiation());
+    if (record_.coders.empty() && call_.transfer.is_peer_leaving() && media_.is_idle()) {
+        offer_silence();
+        return result::nothing;
+    }
+    const bool news =
+        record_.coders.empty() || !sdp_.empty() || moved || is_request_for_renegotiation();
     if (news && media_.is_idle()) {
         net_.clear();
         app_.clear();
         last_.offer.clear();
         net_.role = app_.role = channels_descriptor::role_id::none;
+        return {};
+    }
+    // The peer has refused the last offer, which waits to go out without encryption.
+    if (news && is(offer_received, sip_side::app) && command_ == proposal) {
+        call_.invites.forget_sent();
+        take_as_offer(app_);
+        app_.next_version();
         return {};
     }
     if (news && is(answer_received, sip_side::app)) { // the call has been forwarded
@@ -355,7 +371,25 @@ channels_intake::outcome channels_intake::meet_earlier_channels() {
     return result::nothing;
 }
 
-// Answers repeated channels with the peer's last description. The peer needn't know.
+// The peer has transferred the party that it held. Its own media ended with the hold, so ICE and
+// DTLS would fail until the transfer target answers: offers a stream to the discard port instead.
+void channels_intake::offer_silence() {
+    constexpr uint16_t packet_time = 20, discard_port = 9; // port 0 would refuse the stream
+    const channels silence{.coders = {{.coder = sip_current_coder(call_).coder,
+                                       .xmit = packet_time,
+                                       .recv = packet_time,
+                                       .rate = narrowband_rate,
+                                       .port = discard_port}}};
+    const bool relay = last_.type == channels_type::relay;
+    media_.set_offerer(sip_side::network);
+    media_.change_state(await_answer);
+    call_.process_net_event(sig_event_channels{
+        .media = {.channels = silence.encode_as(relay ? last_.type : channels_type::remote),
+                  .command = proposal}});
+}
+
+// The call layer has repeated its channels: gives it the peer's last description again, and sends
+// nothing to the peer.
 void channels_intake::meet_repetition() {
     call_.note("sip_call::channels_in(0x%X) Already have this descriptor ...", call_.call_number);
     if (command_ == select && is(await_answer, sip_side::app))

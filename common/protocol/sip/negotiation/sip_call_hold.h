@@ -37,6 +37,7 @@ public:
 
     // The call layer's next offer ends the hold, whatever its media.
     void retrieve_with_offer() { offer_retrieves_ = true; }
+    bool retrieves_with_offer() const { return offer_retrieves_; }
     bool take_retrieve() { return std::exchange(offer_retrieves_, false); }
     // The peer only sent when the call was put on hold. The call layer is notified if the peer also
     // receives after the retrieval.

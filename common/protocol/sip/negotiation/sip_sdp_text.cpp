@@ -63,10 +63,23 @@ sdp::direction sip_sdp_text::direction_of(const std::string& section) const {
 
 void sip_sdp_text::set_direction(std::string& section, sdp::direction which) {
     const char* name = sdp::direction_name(which);
-    if (const auto told = find_direction(section))
+    if (const auto told = find_direction(section)) {
         section.replace(told->at, told->length, name);
-    else
+    } else {
+        end_last_line(section);
         section += lib_string("a=%s\r\n", name);
+    }
+}
+
+void sip_sdp_text::end_last_line(std::string& section) {
+    if (!section.ends_with('\n'))
+        section += line_end;
+}
+
+bool sip_sdp_text::limits_sound() const {
+    return std::ranges::any_of(sections, [this](const std::string& section) {
+        return section.starts_with("m=audio") && direction_of(section) != sdp::direction::sendrecv;
+    });
 }
 
 bool sip_sdp_text::has_optional_key() const {

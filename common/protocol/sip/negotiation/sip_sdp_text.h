@@ -41,7 +41,9 @@ struct sip_sdp_text {
     // The direction of a media section, or of the session if the section has none.
     sdp::direction direction_of(const std::string& section) const;
     static void set_direction(std::string& section, sdp::direction which);
+    static void end_last_line(std::string& section); // adds a missing line end
     void set_origin(const std::string& origin);
+    bool limits_sound() const; // true if any audio isn't "sendrecv"
     // Plain RTP with an SDES key. Many phones offer SRTP so, and some later refuse other profiles.
     bool has_optional_key() const;
 

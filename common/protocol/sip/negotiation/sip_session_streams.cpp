@@ -16,9 +16,12 @@ static bool is_named_stream(const channels& record, size_t number) {
 
 void sip_session_streams::note(str::view peers_description, const sdp::session& session,
                                const channels& record, directions count) {
+    constexpr size_t most_kept = 64; // an INVITE can have a thousand
     streams_.clear();
     for (const std::string& section : sip_sdp_text(peers_description).sections) {
         const size_t place = streams_.size();
+        if (place == most_kept)
+            return;
         stream& each = streams_.emplace_back(sip_media_line(section));
         each.named = is_named_stream(record, place + 1);
         if (count == directions::followed && place < session.sections.size())
@@ -41,6 +44,7 @@ bool sip_session_streams::fits(const std::vector<std::string>& own, role as) con
 // Puts our sections in the order of the peer's lines, preferably on lines with the same protection.
 void sip_session_streams::arrange(std::vector<std::string>& own, source from, role as) const {
     const bool answer = as == role::answer;
+    std::ranges::for_each(own, sip_sdp_text::end_last_line);
     // Fax takes the place of the audio (RFC 3264, section 8.3.3).
     const bool fax_alone = !answer && std::ranges::none_of(own, [](const std::string& section) {
         return section.starts_with("m=audio");

@@ -168,6 +168,8 @@ std::string call_services::blind_target(const fty_event_ct_initiate& initiate) c
 
 void call_services::on_ct_initiate_result(fty_event_ct_initiate_result& result) {
     call_.transfer.peer_leaves(false);
+    if (result.error) // the peer may ask for the same once more
+        call_.over_behind = sip_transaction::newest();
     send_notify(
         {.event = sip_event_package::refer,
          .subscription_state = "terminated",

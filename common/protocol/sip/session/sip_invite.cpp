@@ -23,8 +23,9 @@ private:
     void invite_with_replaces();
     bool may_replace(const sip_call& call) const;
 
+    bool is_of_time_before_retrieval(sip_call& call) const;
     void give_up_own_reinvite(sip_call& call);
-    void refuse_beside_own(sip_tac_invite& own);
+    void refuse_beside_own(const sip_tac_invite& own);
     void refuse_for_now(sip_call& call);
     void overlap(sip_call& call);
     void answer_outgoing_call(sip_call& call);
@@ -71,6 +72,8 @@ void received_invite::invite_for_new_call(event extra_facility) {
 void received_invite::invite_for_existing_call(sip_call& call) {
     call.route.heard_at(tas_.source_addr());
     sip_call_invites& open = call.invites;
+    if (is_of_time_before_retrieval(call))
+        return reject(491);
     if (open.sent() && open.awaits_retry())
         give_up_own_reinvite(call);
 
@@ -86,9 +89,20 @@ void received_invite::invite_for_existing_call(sip_call& call) {
         overlap(call);
 }
 
-void received_invite::refuse_beside_own(sip_tac_invite& own) {
-    own.has_crossed = own.cseq() != tas_.cseq();
-    reject(own.has_crossed ? 491 : 482); // 482: our own INVITE has come back
+// A held phone may refresh its session with its last SDP just before we retrieve it. An answer to
+// that would leave it on hold. True over UDP only, where every phone retries after the 491.
+bool received_invite::is_of_time_before_retrieval(sip_call& call) const {
+    using enum sip_reinvite_reason;
+    sip_call_invites& open = call.invites;
+    const sip_tac_invite* refused = open.awaits_retry() ? open.sent() : nullptr;
+    const bool is_due = refused ? refused->reason == retrieve || refused->reason == retrieve_notify
+                                : call.hold.retrieves_with_offer();
+    const char* sdp = sip_sdp_of(invite_);
+    return is_due && sdp && !client_.port().reliable() && sip_sdp_text(sdp).limits_sound();
+}
+
+void received_invite::refuse_beside_own(const sip_tac_invite& own) {
+    reject(own.cseq() != tas_.cseq() ? 491 : 482); // 482: our own INVITE has come back
 }
 
 // Both sides got 491, and the peer retries first: its offer, or request for one, replaces ours.

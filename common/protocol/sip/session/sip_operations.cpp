@@ -71,6 +71,13 @@ static bool send_progress(sip_call& call, bool in_band) {
     return true;
 }
 
+// The 200 to an offerless INVITE needs an offer, even if the call layer gives its own later, or
+// wants one from the peer.
+static void answer_opening(sip_call& call, const text& sdp) {
+    const bool lacks_offer = call.channel() && call.media.state() == sip_media_state::await_offer;
+    call.invites.accept(*call.invites.opening(), lacks_offer ? call.sdp.describe_silence() : sdp);
+}
+
 static void send_connected(sip_call& call, const sig_event_conn& conn) {
     sip_client& client = *call.client();
     client.note_function("connected");
@@ -86,7 +93,7 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     if (call.parties.take_diversion())
         call.invites.send_provisional(181);
     if (call.invites.opening())
-        call.invites.accept(*call.invites.opening(), call.sdp.describe());
+        answer_opening(call, call.sdp.describe());
 }
 
 // ---- Digits
@@ -152,8 +159,9 @@ void sip_send_digit(sip_call& call, char digit) {
 
 static bool describe_before_ack(sip_call& call, const text& sdp) {
     if (call.was_connected()) {
-        const bool asks_peer = call.media.is(sip_media_state::await_offer, sip_side::network);
-        call.invites.accept(*call.invites.opening(), asks_peer ? call.sdp.describe_silence() : sdp);
+        if (call.invites.opening()->is_final())
+            return false; // a re-INVITE follows the ACK
+        answer_opening(call, sdp);
     } else if (call.late_answer.take_early()) {
         call.invites.send_provisional(183, sdp);
     } else if (call.media.state() == sip_media_state::offer_received) {

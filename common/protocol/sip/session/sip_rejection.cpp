@@ -248,15 +248,15 @@ static void on_invite_failed(sip_call& call, sip_reinvite_reason reason,
     sip_resume_after_invite(call, "recv_reject");
 }
 
-// Over TCP, only an offerless INVITE that has crossed one of the peer is repeated: if both were
-// offerless, neither side would know the other's media address. The side that began the dialog
-// waits longer, so that they don't cross again.
+// Over TCP, only an offerless re-INVITE is retried: without a retry, neither side may learn the
+// other's media address. The side that began the dialog waits longer, so that they don't cross
+// again.
 static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
     uint32_t ticks = glare_retry_ticks;
     if (invite.restart_count() >= max_glare_retries)
         return false;
     if (call.client()->port().reliable()) {
-        if (!invite.has_crossed || !call.media.is(sip_media_state::await_offer, sip_side::network))
+        if (!call.media.is(sip_media_state::await_offer, sip_side::network))
             return false;
         invite.stay();
         if (!call.dialog.is_begun_by_peer())

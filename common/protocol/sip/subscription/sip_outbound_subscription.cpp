@@ -159,7 +159,7 @@ bool sip_outbound_subscription::on_failure(unsigned code, const SIPMessage& resp
     constexpr uint32_t least_minimum = 10, lost_dialog_delay = 10, trouble_delay = 60;
 
     const uint32_t minimum = std::min(SIP_Min_Expires(response).value, sip_max_interval);
-    if (code == 423 && minimum > least_minimum && minimum > expires_) {
+    if (code == 423 && minimum > least_minimum && minimum != expires_) {
         expires_ = minimum;
         subscribe();
         return true;

@@ -91,7 +91,6 @@ public:
     void fit() override;
 
     sip_reinvite_reason reason; // for the owner
-    bool has_crossed = false; // for the owner, too: it has rejected an INVITE of the peer meanwhile
 
     sip_tac_invite(by_launch, sip_transaction_user& user, uint32_t cseq, const sip_destination& to,
                    sip_reinvite_reason reason);

@@ -96,10 +96,16 @@ void sip_tas::answered(unsigned code, std::unique_ptr<SIPMessage> response) {
         state_ = state_id::proceeding;
         return;
     }
+    // These may be served twice without harm.
+    const bool does_nothing_twice =
+        method() == sip_method::publish ||
+        (method() == sip_method::options && request_->get_body().empty());
     state_ = state_id::completed;
     response_ = std::move(response);
     retire(request_);
     linger_timer_.start();
+    if (does_nothing_twice || !linger_timer_.interval()) // a retransmission counts as a new request
+        expect_nothing();
 }
 
 void sip_tas::on_timer(context_t) {

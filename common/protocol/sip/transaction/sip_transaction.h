@@ -71,6 +71,12 @@ public:
 
     ~sip_transaction() override;
 
+    void expect_nothing(); // the transport no longer finds it
+
+    // In the order in which all were made.
+    uint64_t number() const { return number_; }
+    static uint64_t newest() { return made_; }
+
     kind_id kind() const { return kind_; }
     bool is_client() const { return kind_ == kind_id::tac || kind_ == kind_id::tac_invite; }
     state_id state() const { return state_; }
@@ -159,7 +165,6 @@ protected:
     // Once it has a method, the transport can find it. Only a received request has a fingerprint.
     void identify(sip_method method, uint32_t cseq, std::string_view call_id,
                   size_t fingerprint = 0);
-    void expect_nothing(); // the transport no longer finds it
 
     std::unique_ptr<SIPMessage> new_message(size_t length) const;
     void add_product(SIPMessage& message, sip_header row) const; // User-Agent or Server
@@ -182,6 +187,7 @@ private:
     bool is_stranded() const;
     void end_in(sip_transaction_table& table);
 
+    const uint64_t number_ = ++made_;
     const kind_id kind_;
     sip_transaction_user* user_;
     sip_transport* transport_;
@@ -201,6 +207,7 @@ private:
     sip_header auth_row_ = sip_header::authorization;
     std::string auth_text_;
 
+    static inline uint64_t made_ = 0;
     static inline unsigned live_ = 0;
 
     unsigned handlers_running_ = 0;

@@ -47,7 +47,12 @@ void sip_transport::recv_sip_msg(packet data, const sip_arrival& arrival) {
     if (!message->has_header(sip_header::call_id))
         return;
 
-    if (sip_transaction* known = transactions_->find(*message))
+    sip_transaction* known = transactions_->find(*message);
+    if (known && is_of_earlier_call(*known)) {
+        known->expect_nothing();
+        known = nullptr;
+    }
+    if (known)
         hand_over(*known, std::move(message), arrival);
     else if (message->is_response())
         recv_stray_response(*message, arrival);

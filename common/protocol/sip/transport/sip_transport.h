@@ -130,7 +130,10 @@ protected:
     virtual sip_transaction_user* find_owner(const sip_new_request& request) = 0;
     // Whether the request belongs to an existing call, subscription or registration.
     virtual bool goes_on(const SIPMessage& request) const = 0;
-    // Whether an unregistered sender begins something, past the server of our interface.
+    // Whether a newer call now uses the Call-ID of that request.
+    virtual bool is_of_earlier_call(const sip_transaction&) const { return false; }
+    // Whether an unregistered sender begins something at an interface that registers, and isn't its
+    // server.
     virtual bool is_of_stranger(const sip_new_request&) { return false; }
     // A final response whose INVITE transaction is gone. Its ACK has been sent.
     virtual void late_invite_response(const SIPMessage&, const sip_destination& /*source*/) {}

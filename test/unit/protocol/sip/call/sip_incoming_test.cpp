@@ -289,7 +289,23 @@ TEST(sip_incoming, a_late_copy_of_the_invite_after_its_ack_is_no_reinvite) {
     EXPECT_EQ(rig.listener.heard(), "SIG_SETUP");
 }
 
-TEST(sip_incoming, the_session_timer_is_agreed_within_bounds) {
+TEST(sip_incoming, the_same_call_can_be_played_again) {
+    incoming_rig rig;
+    for (int call = 0; call < 2; ++call) {
+        rig.peer.cseq = 0;
+        rig.request("INVITE", {.body = sdp_of_peer()});
+        app_call& app = rig.accept();
+        app.tell(sig_event_conn{.media = app_media(channels_command::select)});
+        rig.request("ACK");
+        const std::string bye = rig.peer.request("BYE");
+        rig.receive(bye);
+        EXPECT_TRUE(app.heard_to_the_end().ends_with("SIG_REL")) << call;
+        rig.receive(bye); // its answer was lost
+        EXPECT_EQ(rig.sent(), "200 200 200");
+    }
+}
+
+TEST(sip_incoming, the_session_timer_is_negotiated_within_limits) {
     const struct {
         const char *options, *headers, *agreed;
     } cases[] = {
@@ -589,17 +605,22 @@ TEST(sip_incoming, under_load_an_answer_is_still_retransmitted) {
     EXPECT_EQ(rig.last("ACK").body(), answer);
 }
 
-// Otherwise two connected parties, each behind a PBX of its own, would hear nothing.
-TEST(sip_incoming, over_tcp_an_offerless_invite_is_retried_only_after_glare) {
+// Otherwise two parties that are joined, each behind a PBX of its own, hear nothing.
+TEST(sip_incoming, over_tcp_only_offerless_reinvites_are_repeated_after_491) {
+    const auto asks = media_of("", channels_command::request);
     const struct {
         bool outgoing, crosses;
         unsigned ticks; // 0: never
-    } cases[] = {{false, true, 25}, {true, true, 105}, {false, false, 0}};
+        call_media media;
+    } cases[] = {{false, true, 25, asks},
+                 {true, true, 105, asks},
+                 {false, false, 25, asks},
+                 {false, false, 0, app_media(channels_command::proposal, 4002)}};
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
         incoming_rig rig("", {}, sip_protocol::tcp);
         app_call& app = each.outgoing ? rig.connect_outgoing() : rig.connect_incoming();
-        app.tell(sig_event_channels{.media = media_of("", channels_command::request)});
+        app.tell(sig_event_channels{.media = each.media});
         if (each.crosses) {
             rig.request("INVITE");
             rig.request("ACK");

@@ -323,28 +323,49 @@ TEST(sip_media, a_response_to_an_offerless_invite_always_has_an_offer) {
     const auto asks = [](app_call& app) {
         app.tell(sig_event_channels{.media = {.command = request, .channel = -1}});
     };
+    for (const char* answer : {"with media", "without", "without, after the wish"}) {
+        SCOPED_TRACE(answer);
+        const bool has_asked = str::contains(answer, "after");
+        sip_gateway_rig rig;
+        rig.request("INVITE");
+        app_call& app = rig.accept(); // a conference
+        if (has_asked)
+            asks(app);
+        app.tell(sig_event_conn{.media = str::contains(answer, "without") ? call_media()
+                                                                          : media_of("", select)});
+        if (!has_asked)
+            asks(app);
+        EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
+                  "m=audio 9 RTP/AVP 8 0;a=inactive");
+        rig.peer.join(rig.last("200"));
+        rig.sent();
+        rig.request("ACK", offering("m=audio 6000 RTP/AVP 8;a=inactive"));
+
+        for (const char* sent : {"INVITE", "491 INVITE"}) {
+            EXPECT_EQ(rig.sent(), sent);
+            EXPECT_EQ(rig.last("INVITE").body(), "");
+            rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
+            EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711A");
+            app.tell(sig_event_channels{.media = media_of("G711A", select)});
+            EXPECT_EQ(rig.sent(), "ACK");
+            EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
+            rig.request("INVITE");
+            asks(app);
+        }
+    }
+}
+
+TEST(sip_media, an_offer_behind_the_answer_waits_for_the_ack) {
     sip_gateway_rig rig;
     rig.request("INVITE");
-    app_call& app = rig.accept(); // plays a conference
-    app.tell(sig_event_conn{.media = media_of("", select)});
-    asks(app);
-    EXPECT_EQ(lines_of(rig.last("200").body(), {"m=", "a=inactive"}),
-              "m=audio 9 RTP/AVP 8 0;a=inactive");
+    app_call& app = rig.accept();
+    app.tell(sig_event_conn{});
     rig.peer.join(rig.last("200"));
-    rig.sent();
+    app.tell(sig_event_channels{.media = media_of("G711A", proposal)});
+    EXPECT_EQ(rig.sent(), "200");
     rig.request("ACK", offering("m=audio 6000 RTP/AVP 8;a=inactive"));
-
-    for (const char* sent : {"INVITE", "491 INVITE"}) {
-        EXPECT_EQ(rig.sent(), sent);
-        EXPECT_EQ(rig.last("INVITE").body(), "");
-        rig.respond("INVITE", 200, offering("m=audio 6100 RTP/AVP 8", 2));
-        EXPECT_EQ(said(app.last<sig_event_channels>().media), "PROPOSAL G711A");
-        app.tell(sig_event_channels{.media = media_of("G711A", select)});
-        EXPECT_EQ(rig.sent(), "ACK");
-        EXPECT_EQ(lines_of(rig.last("ACK").body()), "m=audio 4000 RTP/AVP 8 13");
-        rig.request("INVITE");
-        asks(app);
-    }
+    EXPECT_EQ(rig.sent(), "INVITE");
+    EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4000 RTP/AVP 8 13");
 }
 
 TEST(sip_media, a_call_with_opus_can_be_held) {
@@ -382,6 +403,17 @@ TEST(sip_media, media_wait_for_the_open_invite_and_the_newest_are_sent) {
     rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
     EXPECT_EQ(rig.sent(), "ACK INVITE");
     EXPECT_EQ(lines_of(rig.last("INVITE").body()), "m=audio 4006 RTP/AVP 8 13");
+}
+
+// Who was asked for an offer when his own was on its way makes it again.
+TEST(sip_media, an_offer_that_comes_twice_is_sent_once) {
+    sip_gateway_rig rig;
+    app_call& app = rig.connect_incoming();
+    for (int times = 0; times < 2; ++times)
+        app.tell(sig_event_channels{
+            .media = sdp_media(sdp_at("10.0.0.8", "m=audio 4002 RTP/AVP 8"), proposal)});
+    rig.respond("INVITE", 200, offering("m=audio 6000 RTP/AVP 8", 2));
+    EXPECT_EQ(rig.sent(), "INVITE ACK");
 }
 
 TEST(sip_media, a_missing_answer_fails_the_reinvite_but_not_the_call) {

@@ -287,6 +287,7 @@ TEST(sip_outgoing, a_refused_invite_is_corrected_once) {
         const char* shows;
     } cases[] = {
         {422, "Min-SE: 900\r\n", "Session-Expires: 900"},
+        {422, "Min-SE: 60\r\n", "Session-Expires: 60"},
         {488, "", "m=audio 4002 RTP/AVP"},
         {481, "", "Replaces: c;from-tag=1;to-tag=2"},
         {401, digest_challenge("n"), "nonce=\"n\""},
@@ -603,6 +604,17 @@ TEST(sip_outgoing, a_refused_offer_leaves_the_media_unchanged) {
         ASSERT_EQ(app.heard_to_the_end(), "SIG_CHANNELS");
         EXPECT_EQ(app.last<sig_event_channels>().media.command, channels_command::select);
     }
+}
+
+TEST(sip_outgoing, newer_media_replace_a_refused_offer) {
+    outgoing_rig rig;
+    app_call& app = rig.connect_outgoing();
+    app.tell(sig_event_channels{.media = protected_offer()});
+    rig.respond("INVITE", 488);
+    app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4006)});
+    rig.pass(10);
+    EXPECT_EQ(rig.sent(), "INVITE ACK INVITE");
+    EXPECT_TRUE(str::contains(rig.last("INVITE").body(), "m=audio 4006 RTP/AVP 8"));
 }
 
 TEST(sip_outgoing, a_reinvite_is_abandoned_even_after_a_challenge) {

@@ -30,16 +30,33 @@ TEST(sip_session_streams, sdp_to_the_peer_fits_the_streams_that_it_has_described
          "m=audio 4000 RTP/AVP 8;a=sendonly"},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.peers + " and " + c.own);
         const std::string peers = sdp_at("10.0.0.9", c.peers);
         channels record;
         const auto session = sdp::decode(peers, record);
         sip_session_streams streams;
         streams.note(peers, *session, record, sip_session_streams::directions::followed);
-        sip_sdp_text own(sdp_at("10.0.0.8", c.own));
-        streams.fit(own, sip_session_streams::source::other_side, c.as);
-        EXPECT_EQ(lines_of(own.join(), {"m=", "a="}), c.sent);
+        std::string said = sdp_at("10.0.0.8", c.own);
+        for (const char* last_line : {"ended", "left open"}) { // as some phones do
+            SCOPED_TRACE(c.peers + " and " + c.own + ", the last line is " + last_line);
+            sip_sdp_text own(said);
+            streams.fit(own, sip_session_streams::source::other_side, c.as);
+            EXPECT_EQ(lines_of(own.join(), {"m=", "a="}), c.sent);
+            said.resize(said.size() - 2);
+        }
     }
+}
+
+TEST(sip_session_streams, no_call_keeps_a_thousand) {
+    std::string peers = sdp_at("10.0.0.9", "m=audio 6000 RTP/AVP 8");
+    for (int i = 0; i < 1000; ++i)
+        peers += "m=\n";
+    channels record;
+    const auto session = sdp::decode(peers, record);
+    sip_session_streams streams;
+    streams.note(peers, *session, record, sip_session_streams::directions::ignored);
+    sip_sdp_text own(sdp_at("10.0.0.8", "m=audio 4000 RTP/AVP 8"));
+    streams.fit(own, sip_session_streams::source::record, sip_session_streams::role::answer);
+    EXPECT_EQ(own.sections.size(), 64u);
 }
 
 } // namespace tarv_os

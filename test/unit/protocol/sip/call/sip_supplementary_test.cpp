@@ -120,6 +120,17 @@ TEST(sip_transfer, ten_blind_transfers_can_be_recorded_per_call) {
     }
 }
 
+TEST(sip_transfer, one_that_has_failed_can_be_played_again) {
+    talking_rig rig;
+    const std::string refer = rig.peer.request("REFER", {"Refer-To: <sip:300@a>\r\n"});
+    for (int round = 0; round < 2; ++round) {
+        rig.receive(refer);
+        rig.receive(refer); // its answer was lost
+        EXPECT_EQ(rig.app.heard(), "SIG_FACILITY(FTY_CT_INITIATE)");
+        rig.app.tell_facility(fty_event_ct_initiate_result{.error = 1});
+    }
+}
+
 TEST(sip_transfer, the_identity_of_a_call_never_equals_that_of_a_record) {
     talking_rig rig;
     for (int i = 0; i < 10000; ++i) {
@@ -301,6 +312,33 @@ TEST(sip_facility, the_offer_for_a_retrieval_may_answer_an_offerless_invite) {
     EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::select);
 }
 
+// A phone on hold refreshes its session with what it has said last.
+TEST(sip_facility, a_refresh_from_the_time_of_the_hold_does_not_prolong_it) {
+    for (const bool by_notice : {false, true}) {
+        SCOPED_TRACE(by_notice ? "its refresh has met the notice" : "the call layer is asked");
+        talking_rig rig;
+        const sip_extra held{.body =
+                                 sdp_of_peer(2, by_notice ? "a=recvonly\r\n" : "a=inactive\r\n")};
+        rig.app.tell_facility(by_notice ? event(fty_event_hold_notify{})
+                                        : event(fty_event_remote_hold{}));
+        rig.respond("INVITE", 200, held);
+        rig.app.tell_facility(by_notice ? event(fty_event_retrieve_notify{})
+                                        : event(fty_event_remote_retrieve{}));
+        if (by_notice)
+            rig.respond("INVITE", 491);
+        rig.sent();
+        rig.request("INVITE", held);
+        EXPECT_EQ(rig.sent(), "491");
+        rig.request("ACK");
+        if (by_notice)
+            rig.pass(ticks_per_second / 2);
+        else
+            rig.app.tell(sig_event_channels{.media = app_media(channels_command::proposal, 4002)});
+        EXPECT_EQ(rig.sent(), "INVITE");
+        EXPECT_EQ(direction_of(rig.last("INVITE")), "sendrecv");
+    }
+}
+
 TEST(sip_facility, a_hold_ends_even_without_a_new_offer_from_the_call_layer) {
     talking_rig rig;
     rig.app.tell_facility(fty_event_remote_hold{});
@@ -333,6 +371,7 @@ TEST(sip_facility, a_transfer_by_a_holding_peer_includes_the_retrieval) {
                                "SIG_FACILITY(FTY_CT_INITIATE)");
 }
 
+// They have ended with the hold, and the next party brings others.
 TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) {
     talking_rig rig;
     rig.request("INVITE", {.body = sdp_of_peer(2, "a=inactive\r\n")});
@@ -341,7 +380,9 @@ TEST(sip_facility, a_peer_that_transfers_a_held_party_gets_no_offerless_invite) 
     rig.sent();
     rig.app.tell(sig_event_channels{.media = {.command = channels_command::request}});
     EXPECT_EQ(rig.sent(), "");
-    EXPECT_EQ(rig.app.last<sig_event_channels>().media.command, channels_command::proposal);
+    const call_media& offered = rig.app.last<sig_event_channels>().media;
+    EXPECT_EQ(offered.command, channels_command::proposal);
+    EXPECT_TRUE(ip_addr_is_any(channels::decode(offered.channels).coders.front().addr));
 }
 
 TEST(sip_facility, a_delayed_hold_notice_and_a_delayed_hold_both_end) {

@@ -115,6 +115,12 @@ TEST_F(sip_gateway_service, a_subscription_is_retried_when_the_server_allows_it)
     EXPECT_EQ(app.heard(), "");
 }
 
+TEST_F(sip_gateway_service, a_subscription_takes_the_interval_that_the_server_names) {
+    ask(fty_event_presence_subscribe{});
+    respond("SUBSCRIBE", 423, {"Min-Expires: 600\r\n"});
+    EXPECT_EQ(last("SUBSCRIBE").header("Expires"), "600");
+}
+
 TEST_F(sip_gateway_service, a_refused_subscription_releases_its_call) {
     const struct {
         unsigned code;

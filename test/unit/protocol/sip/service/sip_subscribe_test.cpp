@@ -250,10 +250,13 @@ TEST_F(sip_subscribe, a_publication_reaches_the_call_layer_unless_it_expires_imm
         {"Content-Type: application/pidf+xml\r\n", "200", "SIG_SETUP(FTY_PRESENCE_PUBLISH)"},
     };
     for (const auto& c : cases) {
-        request("PUBLISH", {c.headers, document});
-        EXPECT_EQ(sent(), c.answer) << c.headers;
-        EXPECT_EQ(listener.heard(), c.heard) << c.headers;
-        listener.tell(sig_event_accept{});
+        const std::string publication = peer.request("PUBLISH", {c.headers, document});
+        for (int time = 0; time < 2; ++time) { // a script may have the same once more
+            receive(publication);
+            EXPECT_EQ(sent(), c.answer) << c.headers;
+            EXPECT_EQ(listener.heard(), c.heard) << c.headers;
+            listener.tell(sig_event_accept{});
+        }
     }
     for (const char* headers : {"Expires: 0\r\n", "Expires: 3600\r\n"}) {
         request("PUBLISH", {headers});

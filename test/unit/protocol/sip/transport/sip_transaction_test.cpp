@@ -200,14 +200,20 @@ TEST(sip_transactions, server_schedules) {
     expect_schedules({
         {"repeats get 100, nothing, and the final response", udp,
          [](scene& s) {
-             sip_tas& tas = s.get("OPTIONS");
-             s.get("OPTIONS");
-             s.get("OPTIONS");
+             sip_tas& tas = s.get("MESSAGE");
+             s.get("MESSAGE");
+             s.get("MESSAGE");
              EXPECT_TRUE(tas.xmit_response(200));
              EXPECT_FALSE(tas.xmit_reject(404));
-             s.get("OPTIONS");
+             s.get("MESSAGE");
          },
-         "0: 100 200 200 options 1600: end"},
+         "0: 100 200 200 message 1600: end"},
+        {"who asks again is answered anew", udp,
+         [](scene& s) {
+             s.get("OPTIONS").xmit_response(200);
+             s.get("OPTIONS").xmit_response(200);
+         },
+         "0: 200 200 options options 1600: end"},
         {"another Via is another request", tcp,
          [](scene& s) {
              s.get("OPTIONS").xmit_response(200);
@@ -216,7 +222,11 @@ TEST(sip_transactions, server_schedules) {
          },
          "0: 200 404 options options end"},
         {"a REGISTER isn't kept", udp,
-         [](scene& s) { s.get("REGISTER").xmit_register_response(200); }, "0: 200 register end"},
+         [](scene& s) {
+             s.get("REGISTER").xmit_register_response(200);
+             s.get("REGISTER").xmit_register_response(200);
+         },
+         "0: 200 200 register register end"},
         {"a multicast REGISTER isn't refused aloud", udp,
          [](scene& s) {
              s.wire.net.datagram(sip_wire::peer, peer_request("REGISTER"),
