@@ -3,9 +3,12 @@
 // must the lamps that show people of the other site.
 #include "common/pbx/legs/leg_table.h"
 #include "common/pbx/registrar/voip_interfaces.h"
+#include "common/pbx/routing/transfer.h"
 #include "common/pbx/users/pbx_user.h"
+#include "common/pbx/users/user_calls.h"
 #include "common/pbx/users/user_table.h"
 #include "common/pbx/watch/monitors.h"
+#include "common/voip/fty_event.h"
 #include "test/stories/display.h"
 #include "test/stories/story.h"
 #include "test/stories/talks.h"
@@ -128,9 +131,22 @@ private:
                     wrong("believes to be held", names);
                 if (side.call->paused())
                     wrong("hears nobody", names);
+                std::map<fake_call_ptr, size_t> expected = keys_received();
+                ++expected[other.call];
+                side.call->press('5');
+                waits(5);
+                if (keys_received() != expected)
+                    wrong("a key goes astray", names);
             }
         check_lamp(at_annas_, people_[2]);
         check_lamp(at_carols_, people_[0]);
+    }
+    std::map<fake_call_ptr, size_t> keys_received() const {
+        std::map<fake_call_ptr, size_t> keys;
+        for (const a_talk& each : talks_)
+            for (const fake_call_ptr& call : {each.caller.call, each.called.call})
+                keys[call] = call->digits().size();
+        return keys;
     }
     void check_lamp(const distant_lamp& lamp, const site_member& of) {
         if (lamp.calls.empty() != talks_.of(of).empty())
@@ -155,6 +171,17 @@ private:
         }
         network_.plug_in(south_.addr);
         waits(900 * ticks_per_second);
+        talks_.remove_if([](const a_talk& each) { // who has joined them may be called back
+            if (!each.answered)
+                for (const fake_call_ptr& call : {each.caller.call, each.called.call})
+                    call->hang_up();
+            return !each.answered;
+        });
+        for (site_member& each : people_)
+            while (const fake_call_ptr call = each.phone.call())
+                if (!call->is_over())
+                    call->hang_up();
+        waits(50);
         talks_.remove_if([](const a_talk& each) {
             const bool lost = each.caller.call->is_over();
             if (lost != each.called.call->is_over())
@@ -166,8 +193,16 @@ private:
         a_talk *active = talks_.active(who), *held = talks_.held_by(who),
                *ringing = talks_.ringing_at(who);
         site_member& other = one_of(people_);
+        if (ringing && !active && one_in(5) && &other != &who && talks_.of(other).empty() &&
+            ringing->caller.who != &other)
+            return deflects(*ringing, other);
         if (ringing && !active)
             return one_in(3) ? void() : answers(*ringing);
+        if (!active && !ringing && !held && one_in(3))
+            for (site_member& from : people_)
+                if (from.pbx == who.pbx && &from != &who)
+                    if (a_talk* there = talks_.ringing_at(from); there && there->caller.who != &who)
+                        return picks_up(who, from, *there);
         if (!active && !ringing && &other != &who && talks_.of(other).empty() && one_in(2))
             return calls(who, other);
         if (held && !active)
@@ -178,7 +213,17 @@ private:
             return one_in(2) ? joins(who, *held, *active) : void();
         if (!active->answered)
             return;
-        switch (below(4)) {
+        switch (below(9)) {
+        case 4:
+        case 5:
+            return parks(who, *active, other);
+        case 6:
+            return &other != &who && talks_.of(other).empty()
+                       ? sent_by_application(who, *active, other)
+                       : void();
+        case 7:
+            return &other != &who && talks_.of(other).empty() ? sends_in_vain(who, *active, other)
+                                                              : void();
         case 0:
             return hangs_up(who, *active);
         case 1:
@@ -190,7 +235,9 @@ private:
     }
     fake_call_ptr rings_at(const site_member& called) {
         waits(20);
-        const fake_call_ptr call = called.phone.call();
+        fake_call_ptr call = called.phone.call();
+        while (call && call->is_over())
+            call = called.phone.call();
         if (!call)
             wrong("isn't called", called.name);
         call->alert();
@@ -248,6 +295,109 @@ private:
         talks_.push_back({sent, {&target, rings_at(target)}});
         answers(talks_.back());
         must_end({former.of(who).call}, who);
+    }
+    static void asks_for_call_at(const site_member& picker, const site_member& at) {
+        fty_event_cp_pick_req asked{.park_position = UINT32_MAX};
+        asked.retrieve_address = {party_number::from_text(at.number)};
+        sig_event_setup setup = pbx_phone::setup_to(at.number, event_list(std::move(asked)));
+        setup.media = {};
+        setup.media.channel = 0;
+        if (const fake_call_ptr request = picker.phone.dial(std::move(setup)))
+            request->hang_up();
+    }
+    void parks(site_member& who, a_talk& active, site_member& at) {
+        site_member& picker = one_of(people_);
+        if (at.pbx != who.pbx || picker.pbx != who.pbx || !talks_.of(picker).empty() ||
+            active.has(picker) || talks_.ringing_at(at))
+            return;
+        a_talk former = talks_.take(active);
+        const a_talk::side party = former.beyond(who);
+        tell(lib_string("%s parks %s at %s, and %s takes him", who.name, party.who->name, at.name,
+                        picker.name));
+        former.of(who).call->say_facility(fty_event_cp_park{
+            .parked_to = {party_number::from_text(at.number)}, .park_position = UINT32_MAX});
+        must_end({former.of(who).call}, who);
+        if (one_in(2))
+            waits(100);
+        asks_for_call_at(picker, at);
+        const fake_call_ptr in = rings_at(picker);
+        in->answer();
+        waits(50);
+        talks_.push_back({party, {&picker, in}, true});
+    }
+    void picks_up(site_member& who, site_member& from, a_talk& ringing) {
+        a_talk former = talks_.take(ringing);
+        tell(lib_string("%s picks up %s from %s", who.name, former.caller.who->name, from.name));
+        asks_for_call_at(who, from);
+        const fake_call_ptr in = rings_at(who);
+        in->answer();
+        waits(50);
+        must_end({former.called.call}, from);
+        talks_.push_back({former.caller, {&who, in}, true});
+    }
+    void deflects(a_talk& ringing, site_member& other) {
+        site_member& by = *ringing.called.who;
+        a_talk former = talks_.take(ringing);
+        tell(lib_string("%s deflects %s to %s", by.name, former.caller.who->name, other.name));
+        former.called.call->say_facility(
+            fty_event_diversion_callreroute{.called = {party_number::from_text(other.number)}});
+        const fake_call_ptr in = rings_at(other);
+        must_end({former.called.call}, by);
+        talks_.push_back({former.caller, {&other, in}});
+    }
+    pbx_connector_api* leg_of(const site_member& who) {
+        for (pbx_connector_api* leg : who.pbx->user(who.name).calls().legs())
+            if (leg->marks().shown && leg->links().peer() && !leg->state().has(call_flag::holding))
+                return leg;
+        return nullptr;
+    }
+    void sent_by_application(site_member& who, a_talk& active, site_member& target) {
+        pbx_connector_api* leg = leg_of(who);
+        if (!leg || talks_.of(who).size() > 1)
+            return;
+        a_talk former = talks_.take(active);
+        const a_talk::side sent = former.beyond(who);
+        tell(lib_string("%s's client sends %s to %s", who.name, sent.who->name, target.name));
+        if (!redirect(*leg->links().peer(), who.pbx->user(who.name),
+                      {party_number::from_text(target.number)}, {}))
+            wrong("redirect fails");
+        serial_queue_run();
+        const fake_call_ptr in = rings_at(target);
+        must_end({former.of(who).call}, who);
+        if (one_in(2)) {
+            talks_.push_back({sent, {&target, in}});
+            return answers(talks_.back());
+        }
+        declines(who, sent, target, in);
+    }
+    void declines(site_member& who, const a_talk::side& sent, site_member& target,
+                  const fake_call_ptr& in) {
+        tell(lib_string("%s declines", target.name));
+        in->hang_up(cause_call_rejected);
+        const fake_call_ptr again = rings_at(who);
+        tell(lib_string("%s is called back", who.name));
+        again->answer();
+        waits(50);
+        talks_.push_back({sent, {&who, again}, true});
+    }
+    void sends_in_vain(site_member& who, a_talk& active, site_member& target) {
+        a_talk former = talks_.take(active);
+        const a_talk::side sent = former.beyond(who);
+        tell(lib_string("%s sends %s to %s", who.name, sent.who->name, target.name));
+        former.of(who).call->say_facility(
+            fty_event_ct_initiate{.rerouting = party_number::from_text(target.number)});
+        const fake_call_ptr in = rings_at(target);
+        if (one_in(2)) {
+            tell(lib_string("%s declines", target.name));
+            in->hang_up(cause_call_rejected);
+            waits(50);
+            talks_.push_back(former);
+            return;
+        }
+        tell("and hangs up");
+        former.of(who).call->hang_up();
+        waits(20);
+        declines(who, sent, target, in);
     }
     void must_end(std::initializer_list<fake_call_ptr> calls, const site_member& who) {
         waits(50);
