@@ -78,7 +78,7 @@ static bool holds_step(const xml_io& all, xml_io::index element) {
 static std::string why_unclosed(const script_element& step) {
     if (const char* address = address_in(step))
         return lib_string("<%s> is read as an element; in a text write &lt; for <", address);
-    return "an end tag is missing before the step in this step";
+    return "an end tag is missing: this step holds the next one";
 }
 
 script_element test_engine::advance() {
