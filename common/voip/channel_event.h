@@ -2,6 +2,7 @@
 // connect media paths.
 #pragma once
 
+#include "common/lib/crypto/tls_role.h"
 #include "common/voip/media/channels.h"
 
 namespace tarv_os {
@@ -203,7 +204,7 @@ struct media_config {
     ip_addr local_addr;
     std::optional<candidate_section> peer_ice;
     bool ice_controlling = false;
-    std::optional<bool> begins_handshake; // as DTLS client; none: the ICE-controlled side
+    tls_role dtls_role = tls_role::none; // ours; none: the side that controls ICE is the server
 };
 
 struct channel_event_media_config {

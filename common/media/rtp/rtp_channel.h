@@ -119,9 +119,9 @@ private:
     rtp_payload_types payload_types_;
     media_port multicast_;
     bool keep_alive_ = false;
-    std::optional<bool> begins_handshake_; // whatever the ICE roles are
-    bool started_ = false;                 // path and keys are known
-    bool awaits_keys_ = false;             // for the path that was found
+    tls_role dtls_role_ = tls_role::none; // none: the side that controls ICE is the server
+    bool started_ = false;                // path and keys are known
+    bool awaits_keys_ = false;            // for the path that was found
     struct {
         bool sends = true, receives = true;
     } direction_;

@@ -36,7 +36,7 @@ void rtp_channel::media_config(const struct media_config& remote) {
     type_ = remote.media_type;
     multicast_ = {remote.multicast_addr, remote.multicast_port};
     keep_alive_ = remote.keep_alive;
-    begins_handshake_ = remote.begins_handshake;
+    dtls_role_ = remote.dtls_role;
     peer_.signalled({remote.addr, remote.rtp_port, remote.rtcp_port}, type_, multicast_.port);
     if (reports_to)
         reports_to->source_changed();
@@ -91,9 +91,11 @@ void rtp_channel::use_path(const media_port& local, byte_view peer_fingerprint, 
     else
         sockets_.receive_rtp(local);
     awaits_keys_ = !peer_fingerprint.empty() && security_.has_dtls();
-    if (awaits_keys_)
-        return security_.connect(!begins_handshake_.value_or(!controlling), peer_fingerprint,
-                                 {local, peer_.agreed()});
+    if (awaits_keys_) {
+        const tls_role by_ice = controlling ? tls_role::server : tls_role::client;
+        return security_.connect(dtls_role_ == tls_role::none ? by_ice : dtls_role_,
+                                 peer_fingerprint, {local, peer_.agreed()});
+    }
     if (type_ != media_type::none) // otherwise a negotiation is in progress
         security_.abort_connect();
     start_media();

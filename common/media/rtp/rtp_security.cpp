@@ -118,7 +118,7 @@ rtp_security::association* rtp_security::find(byte_view peer_fingerprint, const 
     return found == associations_.end() ? nullptr : &*found;
 }
 
-void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const path& over) {
+void rtp_security::connect(tls_role own, byte_view peer_fingerprint, const path& over) {
     const bool same_peer = std::ranges::equal(peer_fingerprint_, peer_fingerprint);
     if (const association* known = find(peer_fingerprint, over)) {
         if (!same_peer || path_ != over)
@@ -134,7 +134,7 @@ void rtp_security::connect(bool controlling, byte_view peer_fingerprint, const p
         forget_session();
     peer_fingerprint_ = octets(peer_fingerprint);
     path_ = over;
-    shake_hands(controlling ? tls_role::server : tls_role::client);
+    shake_hands(own);
 }
 
 void rtp_security::shake_hands(tls_role own) {

@@ -48,7 +48,7 @@ public:
     };
     // Calls keys_agreed() or handshake_failed() when done. If this certificate has already had a
     // handshake on this path, its keys are used again (RFC 5763, section 6.6).
-    void connect(bool controlling, byte_view peer_fingerprint, const path& over = {});
+    void connect(tls_role own, byte_view peer_fingerprint, const path& over = {});
     void abort_connect();
     bool receive(const media_arrival& arrival, const packet& datagram, // false: it isn't DTLS
                  dtls::place from = dtls::place::expected);

@@ -2,6 +2,7 @@
 // (RFC 4568), DTLS fingerprints (RFC 4572) and ICE (RFC 5245).
 #pragma once
 
+#include "common/lib/crypto/tls_role.h"
 #include "common/voip/media/channels.h"
 
 namespace tarv_os {
@@ -31,7 +32,7 @@ struct wording {
     bool rfc6188_suites = false; // names of the suites with longer keys
     uint32_t dtls_streams = 0;   // bit n: stream n is UDP/TLS/RTP/SAVP, not RTP/SAVP (RFC 5764)
     bool feedback = false;       // that profile with feedback, SAVPF (RFC 5124)
-    std::optional<bool> active;  // the peer is the DTLS client (RFC 5763)
+    tls_role peer_role = tls_role::none; // in DTLS (RFC 5763); none if the peer leaves it open
 };
 
 // ---- Reading

@@ -254,7 +254,7 @@ private:
             if (digest && ice)
                 ice->fingerprint = *digest;
         } else if (line.name == attribute_name::setup && line.value != "actpass") {
-            session_.words.active = line.value == "active";
+            session_.words.peer_role = line.value == "active" ? tls_role::client : tls_role::server;
         } else if (line.name == attribute_name::ice_ufrag) {
             user_fragment_ = line.value;
             if (ice)

@@ -172,9 +172,9 @@ private:
         if (const auto digest = write_fingerprint(ice.fingerprint); digest && dtls)
             line("a=fingerprint:%s", *digest);
         if (named_dtls)
-            line("a=setup:%s", !how_.one_coder_per_stream          ? "actpass"
-                               : how_.words.active.value_or(false) ? "passive"
-                                                                   : "active");
+            line("a=setup:%s", !how_.one_coder_per_stream                 ? "actpass"
+                               : how_.words.peer_role == tls_role::client ? "passive"
+                                                                          : "active");
         write_rtcp_port(s, ice);
         for (const std::string& way : write_candidates(ice))
             line("a=candidate:%s", way);

@@ -1,14 +1,13 @@
 // Types and headers of TLS and DTLS, and the messages that don't depend on the rest of a handshake.
 #pragma once
 
+#include "common/lib/crypto/tls_role.h"
 #include "common/lib/packet.h"
 
 #include <cstdint>
 #include <string>
 
 namespace tarv_os {
-
-enum class tls_role : uint8_t { none, server, client };
 
 enum class tls_content : uint8_t {
     change_cipher_spec = 20,

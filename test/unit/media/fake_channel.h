@@ -61,9 +61,9 @@ struct fake_channel final : serial, media_channel {
     }
     void media_config(const struct media_config& remote) override {
         note(lib_string("media_config %u %#a:%u%s", remote.media_type, remote.addr, remote.rtp_port,
-                        !remote.begins_handshake   ? ""
-                        : *remote.begins_handshake ? " active"
-                                                   : " passive"));
+                        remote.dtls_role == tls_role::none     ? ""
+                        : remote.dtls_role == tls_role::client ? " active"
+                                                               : " passive"));
     }
     void sendrecv() override { note("sendrecv"); }
     void recvonly() override { note("recvonly"); }

@@ -318,7 +318,7 @@ TEST(rtp_channel, carries_messages_in_sctp_through_dtls) {
                                     .rtp_port = 7000,
                                     .peer_ice = rig.anna->own.audio,
                                     .ice_controlling = true});
-    peer.security.connect(false, rig.bob->own.audio.fingerprint.view());
+    peer.security.connect(tls_role::client, rig.bob->own.audio.fingerprint.view());
     peer.listen();
 
     const std::string init_ack =

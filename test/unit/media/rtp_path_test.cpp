@@ -47,8 +47,8 @@ TEST(rtp_channel, two_channels_find_each_other_and_carry_audio_and_reports) {
          true},
         {"DTLS begun by who controls", 0,
          [](configs& c, two_channels&) {
-             c[0].begins_handshake = true;
-             c[1].begins_handshake = false;
+             c[0].dtls_role = tls_role::client;
+             c[1].dtls_role = tls_role::server;
          },
          true},
     };
@@ -94,7 +94,7 @@ TEST(rtp_channel, starts_the_handshake_announced_to_an_ice_lite_peer) {
     media_config to_bob = rig.anna->way_to(*rig.bob), to_anna = rig.bob->way_to(*rig.anna);
     to_bob.peer_ice = rig.bob->own.audio;
     to_bob.peer_ice->lite = true;
-    to_bob.begins_handshake = true;
+    to_bob.dtls_role = tls_role::client;
     to_anna.peer_ice = rig.anna->own.audio;
     rig.anna->bearer().media_config(to_bob);
     rig.bob->bearer().media_config(to_anna);
@@ -257,7 +257,7 @@ TEST(rtp_channel, both_sides_may_start_the_handshake) {
             media_config to_bob = anna.way_to(bob), to_anna = bob.way_to(anna);
             to_bob.peer_ice = bob.own.audio;
             to_anna.peer_ice = anna.own.audio;
-            to_bob.begins_handshake = to_anna.begins_handshake = true;
+            to_bob.dtls_role = to_anna.dtls_role = tls_role::client;
             rig.net.fate = [&](memory_datagram& d) {
                 const std::string said = d.data.str();
                 const bool is_client_hello = said[0] == 22 && said[13] == 1;

@@ -134,7 +134,8 @@ private:
     sip_app_queue queue_{*this, guard_timer_id};
 
 public:
-    sip_call_media media{*this, said_}; // offer and answer
+    sip_offer_answer exchange{*this, said_};
+    sip_call_media media{*this, said_};
     sip_call_sdp sdp{*this, said_};
     sip_app_media app_media{*this, said_};
     sip_media_agreement agreement{*this, said_};

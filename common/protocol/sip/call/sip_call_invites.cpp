@@ -144,8 +144,7 @@ void sip_call_invites::send_new() {
     call_.note("sip_call::send_new_invite() to %#a:%u", client.remote().addr, client.remote().port);
     call_.dialog.begin_anew();
     call_.reliability.forget_received();
-    if (call_.media.is(sip_media_state::await_offer, sip_side::app)) // the offer would be too late
-        call_.media.set_offerer(sip_side::network);
+    call_.exchange.take(sip_exchange_event::invite_lacks_offer);
     sip_call_options options = new_invite_options(call_);
     call_.hold.note_told(options.sdp);
     if (call_.sig_app.has(sip_option::remote_cc) && !call_info_.empty())
@@ -173,9 +172,9 @@ void sip_call_invites::send_ack(sip_tac_invite& invite, const text& sdp) {
 
 void sip_call_invites::send_prack(uint32_t invite_cseq) {
     sip_prack_request request{.rseq = call_.reliability.acknowledge(), .invite_cseq = invite_cseq};
-    if (call_.media.is(sip_media_state::answer_received, sip_side::app)) {
+    if (call_.exchange.is(sip_exchange::app_answered)) {
         request.sdp = call_.sdp.describe();
-        call_.media.answer_sent();
+        call_.exchange.take(sip_exchange_event::answer_sent);
     }
     sip_tac& prack = call_.client()->new_request();
     prack.set_auth_data(call_.auth, sip_method::prack);
@@ -217,13 +216,13 @@ void sip_call_invites::on_retry_timer() {
     if (!call_.postponed_channels.empty() &&
         (!invite || invite->reason == sip_reinvite_reason::modification)) {
         sent_ = nullptr;
-        call_.media.change_state(sip_media_state::idle);
+        call_.exchange.take(sip_exchange_event::exchange_ends);
         call_.media.forget_app();
         call_.postponed_channels.resume();
         return;
     }
     if (!invite) {
-        if (call_.media.is(sip_media_state::offer_received, sip_side::app))
+        if (call_.exchange.is(sip_exchange::app_offered))
             sip_send_media(call_);
         return;
     }
@@ -231,7 +230,7 @@ void sip_call_invites::on_retry_timer() {
     if (invite->restart(sip_next_sequence()))
         return;
     debug::printf("sip_call::serial_timeout(0x%X) Re-try reINVITE failed", call_.call_number);
-    if (call_.media.is(sip_media_state::await_answer, sip_side::network) &&
+    if (call_.exchange.is(sip_exchange::peer_must_answer) &&
         call_.media.speak_for_peer(sip_current_coder(call_)))
         call_.app_media.give_channels();
 }

@@ -24,7 +24,7 @@ void sip_call::refresh_session() {
     if (client_->peer.allows_update()) {
         if (!requests.has(sip_purpose::refresh))
             requests.add(sip_purpose::refresh, send_update());
-    } else if (!invites.any_open() && media.is_idle()) {
+    } else if (!invites.any_open() && exchange.is_idle()) {
         return invites.send_again(sip_reinvite_reason::refresh);
     }
     session_timer.restart();
@@ -58,14 +58,15 @@ void sip_call::lose_session() {
 
 // The peer ends the old dialog when it takes the new one (RFC 3891, section 3).
 void sip_call::replace() {
-    if (!client_ || state_ != sip_call_state::connected || invites.any_open() || !media.is_idle())
+    if (!client_ || state_ != sip_call_state::connected || invites.any_open() ||
+        !exchange.is_idle())
         return;
     setup = {.replaces =
                  lib_string("%s;to-tag=%s;from-tag=%s", dialog.call_id(),
                             sip_get_tag(dialog.remote_uri()), sip_get_tag(dialog.local_uri()))};
     sip_init_call_id(*this);
     sip_init_from(*this);
-    media.set_offerer(sip_side::app);
+    exchange.note_offer_of(sip_side::app);
     invites.send_new();
 }
 

@@ -66,7 +66,7 @@ bool sip_awaits_ack(const sip_tac_invite& invite) {
 }
 
 void sip_do_without_answer(sip_call& call) {
-    if (!call.media.is(sip_media_state::await_answer, sip_side::network))
+    if (!call.exchange.is(sip_exchange::peer_must_answer))
         return;
     call.media.speak_for_silent_peer();
     call.app_media.give_channels();
@@ -82,10 +82,9 @@ void sip_do_without_update(sip_call& call) {
 void sip_end_exchange(sip_call& call) {
     if (!call.client() || call.invites.any_open())
         return;
-    if (call.media.awaits_app())
+    if (call.exchange.awaits_app())
         call.late_answer.await(sip_late_answer::due::final);
-    else if (call.media.is(sip_media_state::offer_received, sip_side::app) ||
-             call.media.is(sip_media_state::await_offer, sip_side::network))
+    else if (call.exchange.is_one_of({sip_exchange::app_offered, sip_exchange::peer_must_offer}))
         sip_send_media(call); // an offer, or a request for one, that the INVITE didn't carry
 }
 

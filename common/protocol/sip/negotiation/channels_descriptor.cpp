@@ -84,8 +84,7 @@ void channels_descriptor::set_offer(const channels& offer, str::view description
     srtp_alternatives = alternatives;
     if (record.type != channels_type::local && channels_has_srtp_alternatives(record))
         note_srtp_streams();
-    if (alternatives && record.type == channels_type::local &&
-        (record.key.suite || channels_has_fingerprint(record)))
+    if (alternatives && record.type == channels_type::local && channels_has_srtp(record))
         add_srtp_alternatives();
 }
 
@@ -141,9 +140,13 @@ void channels_descriptor::take_all_but_coders(const channels& from, str::view de
 }
 
 void channels_descriptor::copy_from(const channels_descriptor& other) {
-    role = other.role;
+    role_ = other.role_;
     record.coders = other.record.coders;
     copy_key_and_candidates(record, other.record);
+}
+
+bool channels_descriptor::has_srtp() const {
+    return channels_has_srtp(record) || str::contains(sdp.view(), "a=crypto");
 }
 
 bool channels_descriptor::is_srtp_stream(uint16_t number) const {
@@ -151,7 +154,6 @@ bool channels_descriptor::is_srtp_stream(uint16_t number) const {
 }
 
 void channels_descriptor::keep_srtp_variant(bool srtp) {
-    role = role_id::answer;
     const auto stays = [&](const coder_entry& entry) {
         return is_srtp_stream(entry.number) == srtp;
     };

@@ -11,13 +11,12 @@ enum class sip_side : uint8_t { network, app }; // the peer, and the call layer
 // A channels record with its role in the exchange, and the SDP text that goes with it.
 class channels_descriptor {
 public:
-    enum class role_id : uint8_t { none, offer, answer };
-
     explicit channels_descriptor(sip_side of) : side_(of) {}
 
-    bool offers() const { return role == role_id::offer; }
-    bool answers() const { return role == role_id::answer; }
+    bool offers() const { return role_ == role::offer; }
+    bool answers() const { return role_ == role::answer; }
     bool empty() const { return record.coders.empty(); }
+    bool has_srtp() const; // maybe with a suite that only the endpoints know
     bool is_srtp_stream(uint16_t number) const;
 
     // Both number the streams and leave the role unchanged.
@@ -35,7 +34,6 @@ public:
     void dump() const;
 
     channels record;
-    role_id role = role_id::none;
     uint64_t id = 0, version = 0; // from the origin line of the SDP
     text sdp;                     // the SDP text of the record; may be empty
     bool srtp_alternatives = false;
@@ -44,11 +42,15 @@ public:
     bool modifying = false;    // an offer of T.38, to which we have added the current audio codec
 
 private:
+    friend class sip_offer_answer; // sets the role
+    enum class role : uint8_t { none, offer, answer };
+
     void take_all_but_coders(const channels& from, str::view description);
     void add_srtp_alternatives();
     void note_srtp_streams();
 
     sip_side side_;
+    role role_ = role::none;
 };
 
 } // namespace tarv_os

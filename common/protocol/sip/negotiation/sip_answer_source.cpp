@@ -24,7 +24,7 @@ static bool relay_can_answer(const sip_call& call) {
 }
 
 static void answer_from_channel(sip_call& call) {
-    call.media.change_state(sip_media_state::await_answer);
+    call.exchange.take(sip_exchange_event::offer_given);
     call.channel()->media.answer();
 }
 
@@ -48,28 +48,33 @@ void sip_get_answer(sip_call& call) {
         return answer_from_channel(call);
     if (call.app_media.type() != channels_type::relay || call.app_media.last_offer().empty())
         return call.app_media.give_channels();
-    call.media.change_state(sip_media_state::await_answer);
+    call.exchange.take(sip_exchange_event::offer_given);
     get_remote_answer(call);
 }
 
-void sip_get_answer_for_reinvite(sip_call& call, bool retrieves_call) {
+// False if a relay has to answer.
+static bool get_answer_without_relay(sip_call& call) {
     if (ends_in_channel(call))
-        return answer_from_channel(call);
-    if (!relay_can_answer(call))
-        return ask_call_layer(call);
+        answer_from_channel(call);
+    else if (!relay_can_answer(call))
+        ask_call_layer(call);
+    else
+        return false;
+    return true;
+}
+
+void sip_get_answer_for_reinvite(sip_call& call, bool retrieves_call) {
+    if (get_answer_without_relay(call))
+        return;
     // A paused channel answers later, when the retrieval resumes it.
     if (!retrieves_call || call.channel()->state() != sip_channel::state_id::paused)
         answer_from_channel(call);
 }
 
 void sip_get_answer_for_update(sip_call& call, bool retrieves_call) {
-    if (ends_in_channel(call))
-        return answer_from_channel(call);
-    if (!relay_can_answer(call))
-        return ask_call_layer(call);
-    if (retrieves_call)
+    if (get_answer_without_relay(call) || retrieves_call)
         return;
-    call.media.change_state(sip_media_state::await_answer);
+    call.exchange.take(sip_exchange_event::offer_given);
     call.send_to_call_user(sig_event_channels{
         .media = {.channels = call.media.net().record.encode_as(channels_type::relay),
                   .command = channels_command::select}});

@@ -56,22 +56,22 @@ channels sip_app_media::active_channels() const {
 }
 
 call_media sip_app_media::channels_out() {
-    using enum sip_media_state;
-    sip_call_media& media = call_.media;
+    using enum sip_exchange;
+    using enum sip_exchange_event;
+    sip_offer_answer& exchange = call_.exchange;
     const uint32_t number = call_.call_number;
     call_.note("sip_call::channels_out(0x%X) media_state=%u channels_net=%s channels_app=%s ...",
-               number, static_cast<unsigned>(media.state()), role_name(said_.net),
+               number, static_cast<unsigned>(exchange.media_state()), role_name(said_.net),
                role_name(said_.app));
 
-    if (media.is(await_offer, sip_side::app))
+    if (exchange.is(app_must_offer))
         return hand_out(channels_command::request, said_.net.record);
-    if ((media.state() == offer_received || media.state() == await_answer) && said_.net.offers()) {
+    if (exchange.is_one_of({peer_offered, app_must_answer})) {
         call_.note("sip_call::channels_out(0x%X) Provide channels offer ...", number);
-        media.change_state(await_answer);
+        exchange.take(offer_given);
         return hand_out(channels_command::proposal, said_.net.record);
     }
-    if (media.is(answer_received, sip_side::network)) {
-        media.change_state(idle);
+    if (exchange.take(answer_given) != sip_exchange_action::refuse) {
         const auto wanted = std::exchange(last_.wanted_answer, channels_command::select);
         if (wanted == channels_command::none) {
             call_.note("sip_call::channels_out(0x%X) Don't provide channels answer.", number);
@@ -80,8 +80,7 @@ call_media sip_app_media::channels_out() {
         call_.note("sip_call::channels_out(0x%X) Provide channels answer ...", number);
         return hand_out(wanted, said_.net.record);
     }
-    if (media.state() == answer_received && call_.channel() &&
-        call_.channel()->coders.audio().coder) {
+    if (exchange.is(app_answered) && call_.channel() && call_.channel()->coders.audio().coder) {
         call_.note("sip_call::channels_out(0x%X) Provide active channel ...", number);
         return hand_out(channels_command::select, active_channels());
     }
@@ -106,8 +105,7 @@ bool sip_app_media::complete(event& e) {
     }
     call_media* media =
         e.is<sig_event_alert, sig_event_progress, sig_event_conn>() ? sip_media_of(e) : nullptr;
-    if (media && !media->channels &&
-        call_.media.is(sip_media_state::answer_received, sip_side::network))
+    if (media && !media->channels && call_.exchange.is(sip_exchange::peer_answered))
         fill(*media);
     return true;
 }

@@ -18,7 +18,8 @@ namespace {
 class channels_intake {
 public:
     using result = sip_app_media::result;
-    using enum sip_media_state;
+    using enum sip_exchange;
+    using enum sip_exchange_event;
     using enum channels_command;
 
     channels_intake(sip_call& call, sip_descriptions& said, sip_app_channels& last,
@@ -29,7 +30,6 @@ private:
     using outcome = std::optional<result>;
 
     bool ends_here() const { return media_end_here(record_.type); }
-    bool is(sip_media_state state, sip_side whose) const { return media_.is(state, whose); }
 
     outcome meet_open_transaction();
     outcome meet_closed_streams();
@@ -51,10 +51,11 @@ private:
     void take_awaited_answer();
     void take_app_answer();
     void take_as_offer(channels_descriptor& into) const;
+    void replace_offer();
     void offer_again();
 
     sip_call& call_;
-    sip_call_media& media_;
+    sip_offer_answer& exchange_;
     sip_channel& channel_;
     channels_descriptor &net_, &app_;
     sip_app_channels& last_;
@@ -68,8 +69,8 @@ private:
 
 channels_intake::channels_intake(sip_call& call, sip_descriptions& said, sip_app_channels& last,
                                  const private_event_media& given)
-    : call_(call), media_(call.media), channel_(*call.channel()), net_(said.net), app_(said.app),
-      last_(last), given_(given),
+    : call_(call), exchange_(call.exchange), channel_(*call.channel()), net_(said.net),
+      app_(said.app), last_(last), given_(given),
       preferences_(channel_.get_preferences(sdp::first_addr(net_.record))),
       record_(channels::decode(given.channels)), command_(given.command), sdp_(given.sdp.str()) {
     if (record_.type == channels_type::none)
@@ -80,7 +81,7 @@ channels_intake::result channels_intake::take() {
     call_.note("sip_call::channels_in(0x%X) %u channel(s) cmd=%s sdp=%x source=%u state=%u ...",
                call_.call_number, record_.coders.size(), channel_command_name(command_),
                !sdp_.empty(), static_cast<unsigned>(record_.type),
-               static_cast<unsigned>(media_.state()));
+               static_cast<unsigned>(exchange_.media_state()));
     if (!record_.coders.empty())
         last_.pauses = false;
     for (const auto step :
@@ -98,11 +99,11 @@ channels_intake::result channels_intake::take() {
         return *early;
     adopt_source();
 
-    if (media_.is_idle())
+    if (exchange_.is_idle())
         open_exchange();
-    else if (is(await_offer, sip_side::app))
+    else if (exchange_.is(app_must_offer))
         take_awaited_offer();
-    else if (is(await_answer, sip_side::app))
+    else if (exchange_.is(app_must_answer))
         take_awaited_answer();
     if (command_ == proposal) {
         take_as_offer(last_.offer);
@@ -116,27 +117,24 @@ channels_intake::result channels_intake::take() {
 
 channels_intake::outcome channels_intake::meet_open_transaction() {
     const sip_call_invites& open = call_.invites;
-    const bool expected = is(await_answer, sip_side::app) || is(await_offer, sip_side::app) ||
-                          (is(answer_received, sip_side::app) && open.opening());
+    const bool expected = exchange_.awaits_app() || (exchange_.is(app_answered) && open.opening());
     if (expected || !(open.any_open() || open.update()))
         return {};
 
-    if (is(offer_received, sip_side::app) && command_ == request) {
+    if (exchange_.is(app_offered) && command_ == request) {
         app_.clear();
-        media_.change_state(await_offer, "CFNR");
+        exchange_.take(app_requests_offer);
         call_.app_media.give_channels();
         return result::processed;
     }
-    if (is(offer_received, sip_side::app) && !ends_here()) {
-        take_as_offer(app_);
-        app_.next_version();
+    if (exchange_.is(app_offered) && !ends_here()) {
+        replace_offer();
         return result::processed;
     }
-    if (media_.is_idle() && open.opening() && net_.offers()) {
+    if (exchange_.is_idle() && open.opening() && net_.offers()) {
         if (command_ == request && !net_.empty()) {
             app_.clear();
-            media_.set_offerer(sip_side::network);
-            media_.change_state(offer_received);
+            exchange_.take(peer_offers);
             call_.app_media.give_channels();
             return result::nothing;
         }
@@ -145,7 +143,7 @@ channels_intake::outcome channels_intake::meet_open_transaction() {
     }
     // If the other leg is asked for an offer while its own is on the way, it offers twice. Drop the
     // repeated SDP: otherwise each system on the path would double the re-INVITEs of a retrieval.
-    if (command_ == proposal && is(await_answer, sip_side::network) &&
+    if (command_ == proposal && exchange_.is(peer_must_answer) &&
         call_.postponed_channels.empty() && !sdp_.empty() && last_.offer.sdp.view() == sdp_)
         return result::nothing;
     call_.note("sip_call::channels_in(0x%X) Postpone new app channels ...", call_.call_number);
@@ -158,7 +156,7 @@ channels_intake::outcome channels_intake::meet_closed_streams() {
     const std::vector<coder_entry>& coders = record_.coders;
     const bool closed = !coders.empty() && entry_has_address(coders.front()) &&
                         std::ranges::none_of(coders, entry_has_port);
-    if (command_ == proposal && closed && media_.is_idle() && call_.was_connected())
+    if (command_ == proposal && closed && exchange_.is_idle() && call_.was_connected())
         return result::nothing;
     return {};
 }
@@ -166,7 +164,7 @@ channels_intake::outcome channels_intake::meet_closed_streams() {
 channels_intake::outcome channels_intake::meet_close() {
     if (command_ != close)
         return {};
-    if (call_.state() == sip_call_state::suspended && is(await_offer, sip_side::app)) {
+    if (call_.state() == sip_call_state::suspended && exchange_.is(app_must_offer)) {
         // The holding peer has asked for an offer, and may accept none without an SRTP key.
         constexpr ip_addr loopback{{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
         constexpr uint16_t packet_time = 20, usual_rtp_port = 5004;
@@ -180,8 +178,8 @@ channels_intake::outcome channels_intake::meet_close() {
         command_ = proposal;
         return {};
     }
-    if (!media_.is_idle()) {
-        media_.change_state(idle, "SIG_CHANNELS_CLOSE");
+    if (!exchange_.is_idle()) {
+        exchange_.take(app_closes_media);
         return result::nothing;
     }
     if (call_.state() == sip_call_state::connected &&
@@ -195,7 +193,7 @@ channels_intake::outcome channels_intake::meet_unasked_select() {
     const uint16_t first = channels_first_coder(record_);
     const bool relays_fax = record_.type == channels_type::relay && coder_among(t38_coders, first);
     const bool crossed = call_.agreement.take_crossed_answer();
-    if (command_ != select || !media_.is_idle() || relays_fax)
+    if (command_ != select || !exchange_.is_idle() || relays_fax)
         return {};
     const bool goes_silent = !first && record_.type == channels_type::remote;
     if (call_.hold.mode() != sdp::direction::sendrecv) { // on hold, the peer has nothing to offer
@@ -265,7 +263,7 @@ void channels_intake::apply_preferences() {
 
 void channels_intake::choose_local_key() {
     const uint16_t suite = preferences_.srtp ? preferences_.srtp : record_.key.suite;
-    const bool plain_offer = is(await_answer, sip_side::app) && !net_.record.key.suite;
+    const bool plain_offer = exchange_.is(app_must_answer) && !net_.record.key.suite;
     const bool unwanted = record_.type == channels_type::relay
                               ? !record_.key.suite
                               : preferences_.keying == srtp_keying::dtls ||
@@ -308,12 +306,12 @@ bool channels_intake::is_request_for_renegotiation() const {
         active && !coders_match(active, first.coder))
         return because(
             lib_string("Coder change %s->%s", coder_text(active), coder_text(first.coder)));
-    if (is(await_answer, sip_side::network) && !coders_match(earlier.coder, first.coder))
+    if (exchange_.is(peer_must_answer) && !coders_match(earlier.coder, first.coder))
         return true;
     if (ends_here() != call_.app_media.is_local())
         return because(
             lib_string("Mode change %s->%s", source_name(last_.type), source_name(record_.type)));
-    if (first.addr != earlier.addr || first.port != earlier.port)
+    if (!entries_share_address(first, earlier))
         return because(lib_string("RTP addr/port change %#a:%u->%#a:%u", earlier.addr, earlier.port,
                                   first.addr, first.port));
     if (record_.key != before.key)
@@ -322,10 +320,9 @@ bool channels_intake::is_request_for_renegotiation() const {
         record_.audio.usr != before.audio.usr.view() ||
         record_.audio.pwd != before.audio.pwd.view())
         return true;
-    for (const coder_entry& entry : record_.coders)
-        if (entry.number && !channels_has_stream(before, entry.number))
-            return because(lib_string("New media types added: %u (%s)", entry.number,
-                                      coder_text(entry.coder)));
+    if (const coder_entry* added = channels_find_new_stream(record_, before))
+        return because(
+            lib_string("New media types added: %u (%s)", added->number, coder_text(added->coder)));
     return false;
 }
 
@@ -339,32 +336,30 @@ channels_intake::outcome channels_intake::meet_earlier_channels() {
         call_.note("sip_call::channels_in(0x%X) Start reverse negotiation %s...", call_.call_number,
                    call_.state() == sip_call_state::holding ? "while Holding " : "");
     }
-    if (record_.coders.empty() && call_.transfer.is_peer_leaving() && media_.is_idle()) {
+    if (record_.coders.empty() && call_.transfer.is_peer_leaving() && exchange_.is_idle()) {
         offer_silence();
         return result::nothing;
     }
     const bool news =
         record_.coders.empty() || !sdp_.empty() || moved || is_request_for_renegotiation();
-    if (news && media_.is_idle()) {
+    if (news && exchange_.is_idle()) {
         net_.clear();
         app_.clear();
         last_.offer.clear();
-        net_.role = app_.role = channels_descriptor::role_id::none;
         return {};
     }
     // The peer has refused the last offer, which waits to go out without encryption.
-    if (news && is(offer_received, sip_side::app) && command_ == proposal) {
+    if (news && exchange_.is(app_offered) && command_ == proposal) {
         call_.invites.forget_sent();
-        take_as_offer(app_);
-        app_.next_version();
+        replace_offer();
         return {};
     }
-    if (news && is(answer_received, sip_side::app)) { // the call has been forwarded
+    if (news && exchange_.is(app_answered)) { // the call has been forwarded
         app_.clear();
         if (command_ == request)
             offer_again();
         else
-            media_.change_state(await_answer, "CFNR");
+            exchange_.take(call_is_forwarded);
         return {};
     }
     meet_repetition();
@@ -381,8 +376,8 @@ void channels_intake::offer_silence() {
                                        .rate = narrowband_rate,
                                        .port = discard_port}}};
     const bool relay = last_.type == channels_type::relay;
-    media_.set_offerer(sip_side::network);
-    media_.change_state(await_answer);
+    exchange_.take(peer_offers);
+    exchange_.take(offer_given);
     call_.process_net_event(sig_event_channels{
         .media = {.channels = silence.encode_as(relay ? last_.type : channels_type::remote),
                   .command = proposal}});
@@ -392,20 +387,22 @@ void channels_intake::offer_silence() {
 // nothing to the peer.
 void channels_intake::meet_repetition() {
     call_.note("sip_call::channels_in(0x%X) Already have this descriptor ...", call_.call_number);
-    if (command_ == select && is(await_answer, sip_side::app))
-        return media_.change_state(idle);
-    if (command_ == proposal && is(answer_received, sip_side::app))
+    if (command_ == select && exchange_.is(app_must_answer)) {
+        exchange_.take(exchange_ends);
+        return;
+    }
+    if (command_ == proposal && exchange_.is(app_answered))
         return call_.app_media.give_channels();
-    if (!media_.is_idle() || (command_ != proposal && command_ != request))
+    if (!exchange_.is_idle() || (command_ != proposal && command_ != request))
         return;
 
-    media_.set_offerer(command_ == proposal ? sip_side::app : sip_side::network);
     channels_prefer_coder(net_.record, app_.record.coders.front());
     if (command_ == request) {
-        media_.change_state(await_offer);
-        media_.change_state(offer_received);
+        exchange_.take(app_requests_offer);
+        exchange_.take(peer_offers_in_response);
         return call_.app_media.give_channels();
     }
+    exchange_.note_offer_of(sip_side::app);
     if (!net_.empty())
         channel_.coders.run_audio(net_.record.coders.front());
     call_.process_net_event(sig_event_channels{
@@ -436,11 +433,18 @@ void channels_intake::take_as_offer(channels_descriptor& into) const {
     into.set_offer(record_, sdp_, call_.provider.settings.separate_encryption);
 }
 
+// The earlier offer has not been sent to the peer, or must be sent again.
+void channels_intake::replace_offer() {
+    take_as_offer(app_);
+    exchange_.take(app_offers);
+    app_.next_version();
+}
+
 // Gives the peer's offer to the call layer again, with the full time for an answer.
 void channels_intake::offer_again() {
     sip_late_answer& answer = call_.late_answer;
     const bool is_due = answer.is_due();
-    media_.change_state(offer_received, "CFNR");
+    exchange_.take(app_requests_offer);
     call_.app_media.give_channels();
     if (is_due)
         answer.await(answer.is_early() ? sip_late_answer::due::early : sip_late_answer::due::final);
@@ -450,27 +454,27 @@ void channels_intake::open_exchange() {
     take_as_offer(app_);
     net_.clear();
     if (app_.empty()) {
-        media_.change_state(await_offer);
-        media_.set_offerer(sip_side::network);
+        exchange_.take(app_requests_offer);
         app_.clear();
         return last_.offer.clear();
     }
-    media_.change_state(offer_received);
+    exchange_.take(app_offers);
     app_.next_version();
-    media_.set_offerer(sip_side::app);
     last_.wanted_answer = command_ == request ? proposal : command_ == select ? none : select;
 }
 
 void channels_intake::take_awaited_offer() {
-    if (command_ == request)
-        return media_.set_offerer(sip_side::network);
+    if (command_ == request) {
+        exchange_.take(app_requests_offer);
+        return;
+    }
     take_as_offer(app_);
     if (app_.empty()) { // the first INVITE will ask the peer for an offer
         if (call_.state() == sip_call_state::idle)
-            media_.set_offerer(sip_side::network);
+            exchange_.take(invite_lacks_offer);
         return;
     }
-    media_.change_state(offer_received);
+    exchange_.take(app_offers);
     app_.next_version();
 }
 
@@ -484,7 +488,7 @@ void channels_intake::take_awaited_answer() {
     call_.note("sip_call::channels_in(0x%X) Offer/Offer collision ...", call_.call_number);
     take_as_offer(app_);
     app_.keep_srtp_variant(net_.record.key.suite && app_.record.key.suite);
-    media_.change_state(answer_received);
+    exchange_.take(app_offers);
     call_.agreement.offers_collide();
 }
 
@@ -500,7 +504,7 @@ void channels_intake::take_app_answer() {
         app_.sdp = {};
     app_.next_version();
     if (!app_.empty())
-        media_.change_state(answer_received);
+        exchange_.take(app_answers);
 }
 
 } // namespace
@@ -537,15 +541,12 @@ const event_type* sip_app_media::await_first_offer(const packet& request) {
     if (request)
         last_.type = channels::decode(request).type;
     if (request || channel.state() == sip_channel::state_id::paused) {
-        call_.media.change_state(sip_media_state::await_offer);
-        call_.media.set_offerer(sip_side::network);
+        call_.exchange.take(sip_exchange_event::app_requests_offer);
         return nullptr;
     }
-    if (call_.media.is_idle())
-        call_.media.change_state(sip_media_state::await_offer);
-    else if (!channel.pause.unpausing())
+    if (!call_.exchange.is_idle() && !channel.pause.unpausing())
         return nullptr;
-    call_.media.set_offerer(sip_side::app);
+    call_.exchange.take(sip_exchange_event::app_will_offer);
     return &sig_event_channels::type;
 }
 

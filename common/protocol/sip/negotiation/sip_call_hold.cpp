@@ -12,7 +12,8 @@ void sip_call_hold::apply_to_channel() {
     sip_channel* channel = call_.channel();
     if (!channel)
         return;
-    const bool renegotiating = !call_.media.is_idle() && call_.state() >= sip_call_state::connected;
+    const bool renegotiating =
+        !call_.exchange.is_idle() && call_.state() >= sip_call_state::connected;
     if (mode_ == direction::inactive || renegotiating)
         channel->media.media_inactive();
     else if (mode_ == direction::recvonly && !call_.provider.settings.no_recvonly)

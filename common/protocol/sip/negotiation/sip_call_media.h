@@ -1,7 +1,7 @@
-// The exchange of offer and answer (RFC 3264) between the network and the call layer.
+// The media descriptions of both sides of a call.
 #pragma once
 
-#include "common/protocol/sip/negotiation/channels_descriptor.h"
+#include "common/protocol/sip/negotiation/sip_offer_answer.h"
 #include "common/protocol/sip/negotiation/sip_session_streams.h"
 #include "common/protocol/sip/sip_forward.h"
 #include "common/protocol/sip/transport/sip_protocol.h"
@@ -10,25 +10,16 @@
 
 namespace tarv_os {
 
-// The states of an exchange, in order. "Received": not yet passed on to the other side.
-enum class sip_media_state : uint8_t {
-    idle,
-    await_offer,
-    offer_received,
-    await_answer,
-    answer_received,
-};
-
-// The DTLS roles, if the peer leaves them open (RFC 5763). They stay while both media addresses
+// The peer's DTLS role, if the peer leaves it open (RFC 5763). It stays while both media addresses
 // stay the same. After a move our side is the client, as H.323 phones are when they answer.
-class sip_handshake_parts {
+class sip_dtls_roles {
 public:
     void agree(channels_descriptor& peer, const channels_descriptor& own);
     void keep(sdp::wording& of_peer);
 
 private:
     std::array<sip_socket_addr, 2> places_;
-    bool peer_begins_ = false;
+    tls_role peer_role_ = tls_role::server;
 };
 
 // The descriptions of both sides of a call. Only the negotiating classes change them.
@@ -36,7 +27,7 @@ struct sip_descriptions {
     channels_descriptor net{sip_side::network};
     channels_descriptor net_before{sip_side::network}; // from before the latest offer
     channels_descriptor app{sip_side::app};
-    sip_handshake_parts handshakes;
+    sip_dtls_roles dtls_roles;
     sip_session_streams streams;        // from the peer's latest description
     sip_session_streams streams_before; // restored if that is refused
     bool message_session = false;       // instant messages in place of media
@@ -48,33 +39,18 @@ struct sip_descriptions {
     }
 };
 
-// The state of a call's exchange, and substitutes for a side that gives no description.
-// Descriptions enter through sip_call_sdp and sip_app_media. Once both are there,
-// sip_media_agreement selects the codecs.
+// Changes to the descriptions, and substitutes for a side that gives none. Descriptions enter
+// through sip_call_sdp and sip_app_media. Once both are there, sip_media_agreement selects the
+// codecs.
 class sip_call_media {
 public:
     sip_call_media(sip_call& call, sip_descriptions& said) : call_(call), said_(said) {}
 
     const channels_descriptor& net() const { return said_.net; }
     const channels_descriptor& app() const { return said_.app; }
-
-    sip_media_state state() const { return state_; }
-    bool is_idle() const { return state_ == sip_media_state::idle; }
-    // True in that state if that side's offer or answer is meant: is(await_answer, network) waits
-    // for the peer's answer.
-    bool is(sip_media_state state, sip_side whose) const;
-    bool awaits_peer() const;          // its offer or its answer
-    bool awaits_app() const;           // the call layer's offer or answer
     bool peer_insists_on_srtp() const; // it offers audio, but only with SRTP
 
-    // Going back to an earlier state, other than idle, needs a reason.
-    void change_state(sip_media_state next, const char* reason = nullptr);
-    void set_offerer(sip_side offerer); // and the other side answers
-    void await_app_offer();             // forgets both descriptions
     void offer_mode(); // the next offer repeats the last one with another direction
-    // The call layer's offer or answer has been sent to the peer. Does nothing in other states.
-    void offer_sent();
-    void answer_sent();
 
     // Takes the codec for the offer or answer that the peer failed to give. False if none is due.
     bool speak_for_peer(const coder_entry& coder);
@@ -96,7 +72,6 @@ public:
 private:
     sip_call& call_;
     sip_descriptions& said_;
-    sip_media_state state_ = sip_media_state::idle;
 };
 
 } // namespace tarv_os

@@ -13,11 +13,11 @@ using sdp::direction;
 
 direction sip_call_sdp::direction_now() const {
     using enum sip_media_state;
-    const bool for_app = call_.media.is_idle() || call_.media.is(answer_received, sip_side::app);
+    const bool for_app = call_.exchange.is_idle() || call_.exchange.is(sip_exchange::app_answered);
     if (for_app && call_.app_media.pauses())
         return direction::inactive;
     const sip_call_invites& open = call_.invites;
-    if (call_.media.is(offer_received, sip_side::app) && (open.modifying() || open.update()))
+    if (call_.exchange.is(sip_exchange::app_offered) && (open.modifying() || open.update()))
         return direction::sendrecv; // the peer has asked for a full offer
     const bool holds =
         call_.state() == sip_call_state::holding && call_.hold.mode() == direction::inactive;
@@ -122,12 +122,9 @@ text sip_call_sdp::describe_anew() const {
 }
 
 text sip_call_sdp::describe() const {
-    const channels& app = said_.app.record;
     // Phones of the same vendor answer "RTP/SAVP" without a key.
-    const bool has_no_key = said_.app.answers() && !app.key.suite &&
-                            !channels_has_fingerprint(app) &&
-                            str::contains(said_.app.sdp.view(), "RTP/SAVP") &&
-                            !str::contains(said_.app.sdp.view(), "a=crypto");
+    const bool has_no_key = said_.app.answers() && !said_.app.has_srtp() &&
+                            str::contains(said_.app.sdp.view(), "RTP/SAVP");
     if (said_.app.sdp.empty() || has_no_key)
         return describe_anew();
     return fitted(sip_sdp_text(said_.app.sdp.view()), sip_session_streams::source::other_side);

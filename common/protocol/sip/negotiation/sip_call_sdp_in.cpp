@@ -19,10 +19,11 @@ class sdp_intake {
 public:
     using carrier = sip_call_sdp::carrier;
     using result = sip_call_sdp::result;
-    using enum sip_media_state;
+    using enum sip_exchange;
+    using enum sip_exchange_event;
 
     sdp_intake(sip_call& call, sip_descriptions& said, carrier came_in, sip_reinvite_reason reason)
-        : call_(call), media_(call.media), said_(said), net_(said.net), app_(said.app),
+        : call_(call), exchange_(call.exchange), said_(said), net_(said.net), app_(said.app),
           carrier_(came_in), reason_(reason) {}
 
     result take(const char* description);
@@ -42,16 +43,17 @@ private:
 
     void follow_direction();
     result take_request();
+    result replace_offer();
     void take_response();
     bool has_moved() const;
     void take_late_answer();
     void store_offer();
-    void store_answer(const char* why = nullptr);
+    void store_answer(sip_exchange_event which = peer_answers);
     void store_session();
     void take_words(); // for an answer that needs no exchange
 
     sip_call& call_;
-    sip_call_media& media_;
+    sip_offer_answer& exchange_;
     sip_descriptions& said_;
     channels_descriptor &net_, &app_;
     const carrier carrier_;
@@ -96,18 +98,15 @@ bool sdp_intake::is_request_for_renegotiation() const {
     if (record_.coders.empty() || !call_.channel())
         return true;
     const coder_entry &first = record_.coders.front(), &active = call_.channel()->coders.audio();
-    if (!active.coder || !coders_match(active.coder, first.coder) || first.addr != active.addr ||
-        first.port != active.port || record_.key != net_.record.key ||
+    if (!active.coder || !coders_match(active.coder, first.coder) ||
+        !entries_share_address(first, active) || record_.key != net_.record.key ||
         !same_candidates(record_.audio, net_.record.audio))
         return true;
-    for (const coder_entry& entry : record_.coders) {
-        if (channels_has_stream(net_.record, entry.number))
-            continue;
+    const coder_entry* added = channels_find_new_stream(record_, net_.record);
+    if (added)
         call_.note("sip_call::is_request_for_renegotiation(0x%X) New media types added (%s) ...",
-                   call_.call_number, coder_text(entry.coder));
-        return true;
-    }
-    return false;
+                   call_.call_number, coder_text(added->coder));
+    return added;
 }
 
 // An address of 0.0.0.0 means hold (RFC 2543).
@@ -150,7 +149,7 @@ std::optional<sdp_intake::result> sdp_intake::look_at_offer() {
 }
 
 void sdp_intake::answer_closed_fax() {
-    media_.set_offerer(sip_side::network);
+    exchange_.note_offer_of(sip_side::network);
     if (channels_keep_compatible(app_.record, coder::t38udp))
         return;
     app_.clear();
@@ -165,10 +164,9 @@ bool sdp_intake::is_protected() const {
 
 // No media will flow, so the call layer needn't be asked.
 void sdp_intake::answer_inactive() {
-    const bool offers_srtp = record_.key.suite || channels_has_fingerprint(record_);
-    const bool srtp = offers_srtp && (is_protected() || !session_->mixed_profiles);
+    const bool srtp = channels_has_srtp(record_) && (is_protected() || !session_->mixed_profiles);
     take_words();
-    media_.set_offerer(sip_side::network);
+    exchange_.note_offer_of(sip_side::network);
     app_.keep_srtp_variant(srtp);
     channels_prefer_coder(app_.record, record_.coders.front());
     if (!srtp && std::exchange(app_.record.key.suite, srtp_suite::none))
@@ -189,7 +187,7 @@ sdp_intake::result sdp_intake::answer_as_before() {
         if (!channels_has_fingerprint(record_))
             app_.record.audio.fingerprint = app_.record.video.fingerprint = {};
         take_words();
-        media_.set_offerer(sip_side::network);
+        exchange_.note_offer_of(sip_side::network);
     }
     return result::no_change;
 }
@@ -199,7 +197,7 @@ void sdp_intake::follow_direction() {
     const bool both_listen = carrier_ == carrier::request && mode == direction::recvonly;
     if (direction_ == mode && !both_listen)
         return;
-    if (media_.is(await_answer, sip_side::network)) {
+    if (exchange_.is(peer_must_answer)) {
         if (direction_ == direction::inactive && mode == direction::sendonly &&
             call_.state() == sip_call_state::connected)
             return; // a held peer may answer "inactive"
@@ -220,7 +218,7 @@ void sdp_intake::follow_direction() {
 void sdp_intake::take_words() {
     net_.srtp_streams = session_->srtp_streams;
     net_.words = session_->words;
-    said_.handshakes.keep(net_.words);
+    said_.dtls_roles.keep(net_.words);
 }
 
 void sdp_intake::store_session() {
@@ -236,53 +234,50 @@ void sdp_intake::store_offer() {
     store_session();
 }
 
-void sdp_intake::store_answer(const char* why) {
+void sdp_intake::store_answer(sip_exchange_event which) {
     net_.set_answer(record_, text_);
     net_.srtp_alternatives = session_->mixed_profiles;
     net_.srtp_streams = session_->srtp_streams;
     store_session();
-    media_.change_state(answer_received, why);
+    exchange_.take(which);
 }
 
 sdp_intake::result sdp_intake::take_request() {
-    if (!media_.is_idle()) {
-        if (!session_ || !media_.is(await_answer, sip_side::app))
-            return result::rejected;
-        const bool news = has_moved() || !same_candidates(record_.audio, net_.record.audio);
-        store_offer(); // in place of the one that the call layer has not answered yet
-        if (news)
-            call_.app_media.give_channels();
-        return result::handled;
-    }
+    if (!exchange_.is_idle())
+        return replace_offer();
     if (said_.message_session)
         return result::handled;
     if (news_ != news::media)
         return answer_as_before();
-    if (session_) {
-        media_.change_state(offer_received);
-        said_.net_before.copy_from(net_);
-        store_offer();
-        media_.set_offerer(sip_side::network);
-        app_.clear();
-    } else if (call_.hold.mode() != direction::inactive) {
-        media_.await_app_offer();
-    }
+    said_.net_before.copy_from(net_);
+    exchange_.take(peer_offers);
+    store_offer();
+    app_.clear();
+    return result::handled;
+}
+
+// A running exchange accepts an offer only in place of one that the call layer has not answered.
+sdp_intake::result sdp_intake::replace_offer() {
+    const bool news = has_moved() || !same_candidates(record_.audio, net_.record.audio);
+    if (exchange_.take(peer_offers) == sip_exchange_action::refuse)
+        return result::rejected;
+    store_offer();
+    if (news)
+        call_.app_media.give_channels();
     return result::handled;
 }
 
 void sdp_intake::take_response() {
-    // The INVITE was sent offerless, because the call layer gave no offer.
-    if (media_.is(await_offer, sip_side::app) && call_.outgoing && !modifies())
-        media_.set_offerer(sip_side::network);
+    if (call_.outgoing && !modifies())
+        exchange_.take(invite_lacks_offer);
 
-    if (media_.is(await_answer, sip_side::network) ||
-        media_.is(answer_received, sip_side::network)) {
+    if (exchange_.is_one_of({peer_must_answer, peer_answered})) {
         store_answer();
-    } else if (media_.is(await_offer, sip_side::network)) {
+    } else if (exchange_.is(peer_must_offer)) {
         said_.net_before.copy_from(net_);
         store_offer();
-        media_.change_state(offer_received);
-    } else if (!media_.is_idle()) {
+        exchange_.take(peer_offers_in_response);
+    } else if (!exchange_.is_idle()) {
         call_.note("sip_call::decode_session_description(0x%X) Ignore this one.",
                    call_.call_number);
     } else if (news_ != news::none) {
@@ -296,9 +291,8 @@ bool sdp_intake::has_moved() const {
     const channels& before = net_.record;
     if (record_.coders.empty() || before.coders.empty())
         return false;
-    const coder_entry &now = record_.coders.front(), &then = before.coders.front();
-    return now.addr != then.addr || now.port != then.port || record_.key != before.key ||
-           record_.audio.fingerprint != before.audio.fingerprint;
+    return !entries_share_address(record_.coders.front(), before.coders.front()) ||
+           record_.key != before.key || record_.audio.fingerprint != before.audio.fingerprint;
 }
 
 // An answer outside of an exchange: from another fork, or after a change of only the direction.
@@ -306,8 +300,7 @@ void sdp_intake::take_late_answer() {
     const bool tell_other_side = call_.app_media.type() == channels_type::remote && has_moved();
     if (reason_ == sip_reinvite_reason::retrieve ||
         (reason_ == sip_reinvite_reason::retrieve_notify && tell_other_side)) {
-        media_.set_offerer(sip_side::app);
-        store_answer("MODIFY");
+        store_answer(peer_moves_media);
     } else if (reason_ == sip_reinvite_reason::retrieve_notify) {
         if (call_.app_media.type() != channels_type::relay || !record_.key.suite ||
             !call_.channel())
@@ -315,7 +308,7 @@ void sdp_intake::take_late_answer() {
         net_.record.key = said_.agreed.key = record_.key;
         call_.channel()->media.activate();
     } else if (!modifies() && net_.answers()) {
-        store_answer("CFNR");
+        store_answer(another_fork_answers);
     }
 }
 
@@ -334,7 +327,7 @@ sdp_intake::result sdp_intake::take(const char* description) {
             return taken;
     } else if (session_ && carrier_ != carrier::ack) {
         take_response();
-    } else if (session_ && media_.is(await_answer, sip_side::network)) {
+    } else if (session_ && exchange_.is(peer_must_answer)) {
         store_answer();
     }
 

@@ -60,13 +60,12 @@ void sip_channel_pause::note_music_to(const ip_addr& addr, uint16_t port) const 
 
 // The call layer moves the call to other media, so all earlier descriptions are void.
 static void end_exchange(sip_call& call) {
-    using enum sip_media_state;
-    sip_call_media& media = call.media;
+    using enum sip_exchange_event;
+    sip_offer_answer& exchange = call.exchange;
     if (call.invites.opening() && call.state() <= sip_call_state::alerting) {
-        if (!media.is(answer_received, sip_side::app))
+        if (exchange.take(call_is_redirected) == sip_exchange_action::refuse)
             return;
-        media.change_state(await_answer, "REDIR");
-        media.forget_app();
+        call.media.forget_app();
         return call.channel()->media.deactivate();
     }
 
@@ -76,12 +75,10 @@ static void end_exchange(sip_call& call) {
     call.note("sip_call::channel_unpause(0x%X) Obsoleting tac_invite(%s) ...", call.call_number,
               sip_reinvite_reason_name(invite->reason));
     invite->reason = sip_reinvite_reason::obsolete;
-    if (media.is(await_answer, sip_side::network))
-        media.change_state(answer_received);
-    else
-        call.late_answer.give_now();
-    media.change_state(idle); // SDP in its responses will be ignored
-    media.forget_both();
+    exchange.take(peer_answers); // SDP in its responses will be ignored
+    call.late_answer.give_now();
+    exchange.take(exchange_ends);
+    call.media.forget_both();
 }
 
 void sip_channel_pause::on_unpause(channel_event_unpause&) {
@@ -119,10 +116,9 @@ void sip_channel_pause::on_start(channel_event_unpause_start& e) {
     channel_event_unpause_done done{.ref = own_.peer_ref ? own_.peer_ref : own_.ref,
                                     .channels = packet_from_type(channels_type::remote)};
     sip_call* own = channel_.call();
-    own_.gave_offer = own && (own->media.is(sip_media_state::offer_received, sip_side::network) ||
-                              own->media.is(sip_media_state::await_answer, sip_side::app));
+    own_.gave_offer =
+        own && own->exchange.take(sip_exchange_event::offer_given) != sip_exchange_action::refuse;
     if (own_.gave_offer) {
-        own->media.change_state(sip_media_state::await_answer);
         done.channels = own->media.net().record.encode_as(channels_type::remote);
         done.faststart = own->media.net().get_sdp();
     }
@@ -146,7 +142,7 @@ channels_command sip_channel_pause::resolve(sip_call& call, const channels& thei
     }
     if (ended.gave_offer || (ended.has_higher_ref() && !ends_here))
         return channels_command::none;
-    if (!call.media.is(sip_media_state::await_offer, sip_side::app) || !call.invites.any_open())
+    if (!call.exchange.is(sip_exchange::app_must_offer) || !call.invites.any_open())
         return channels_command::request;
     // The peer waits for an offer, too, so ask the call layer for one.
     call.app_media.give_channels();
@@ -170,7 +166,7 @@ void sip_channel_pause::on_done(channel_event_unpause_done& e) {
 
     channel_.note(
         "sip_channel::unpause_done(%s.%u) media_state=%u channels=%u source=%u higher_ref=%s",
-        channel_.name(), channel_.level(), static_cast<unsigned>(own->media.state()),
+        channel_.name(), channel_.level(), static_cast<unsigned>(own->exchange.media_state()),
         theirs.coders.size(), static_cast<unsigned>(theirs.type),
         ended.has_higher_ref() ? "true" : "false");
     if (std::exchange(holds_peer_, false))

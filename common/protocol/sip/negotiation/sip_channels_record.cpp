@@ -12,6 +12,10 @@ bool entry_has_port(const coder_entry& entry) {
     return entry.port || entry.multicast_port;
 }
 
+bool entries_share_address(const coder_entry& a, const coder_entry& b) {
+    return a.addr == b.addr && a.port == b.port;
+}
+
 bool coders_match(uint16_t a, uint16_t b) {
     return a == b || coder_compatible(a, b, choice::exclusive);
 }
@@ -35,6 +39,17 @@ bool channels_has_audio(const channels& record) {
 
 bool channels_has_stream(const channels& record, uint16_t number) {
     return std::ranges::count(record.coders, number, &coder_entry::number) > 0;
+}
+
+const coder_entry* channels_find_new_stream(const channels& record, const channels& earlier) {
+    for (const coder_entry& entry : record.coders)
+        if (entry.number && !channels_has_stream(earlier, entry.number))
+            return &entry;
+    return nullptr;
+}
+
+bool channels_has_srtp(const channels& record) {
+    return record.key.suite || channels_has_fingerprint(record);
 }
 
 bool channels_has_fingerprint(const channels& record) {

@@ -24,13 +24,17 @@ inline bool entry_is_srtp(const coder_entry& entry) {
 }
 bool entry_has_address(const coder_entry& entry); // unicast or multicast
 bool entry_has_port(const coder_entry& entry);
+bool entries_share_address(const coder_entry& a, const coder_entry& b); // and port
 bool coders_match(uint16_t a, uint16_t b); // the same, or variants that understand each other
 bool same_candidates(const candidate_section& a, const candidate_section& b); // and credentials
 
 bool channels_has_audio(const channels& record);
 bool channels_has_stream(const channels& record, uint16_t number);
+// The first entry on a stream that the earlier record doesn't have; null if there is none.
+const coder_entry* channels_find_new_stream(const channels& record, const channels& earlier);
 bool channels_has_fingerprint(const channels& record);
-uint16_t channels_first_coder(const channels& record);                  // 0 without entries
+bool channels_has_srtp(const channels& record);        // a key, or a DTLS fingerprint
+uint16_t channels_first_coder(const channels& record); // 0 without entries
 uint16_t channels_payload_type(const channels& record, uint16_t coder); // or no_payload_type
 bool channels_equal(const channels& a, const channels& b);
 bool channels_has_srtp_alternatives(const channels& record);

@@ -112,7 +112,6 @@ sip_active_coders sip_select_for_offer(const channels_descriptor& offer,
     for (uint16_t number = 0; number < selected_streams; ++number)
         for (const coder_entry& entry : selection.answer_stream(number))
             result.add_coder(entry);
-    answer.role = channels_descriptor::role_id::answer;
     answer.record.coders = std::move(result.coders);
     answer.srtp_streams = offer.srtp_streams;
     return selection.active;

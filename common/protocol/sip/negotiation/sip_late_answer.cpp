@@ -28,13 +28,12 @@ void sip_late_answer::await(due when) {
 
 void sip_late_answer::give_now() {
     sip_call_invites& open = call_.invites;
-    if (!open.sent() || !call_.media.is(sip_media_state::await_answer, sip_side::app) ||
-        !timer_.running())
+    if (!open.sent() || !call_.exchange.is(sip_exchange::app_must_answer) || !timer_.running())
         return;
     call_.media.speak_for_app();
     open.send_ack(*open.sent(), call_.sdp.describe_anew());
     open.forget_sent();
-    call_.media.change_state(sip_media_state::idle);
+    call_.exchange.take(sip_exchange_event::answer_sent);
 }
 
 void sip_late_answer::on_timer() {
@@ -53,20 +52,20 @@ void sip_late_answer::on_timer() {
         if (!call_.was_connected())
             return; // only its early media are late
         open.take_opening()->xmit_reject(server_timeout);
-        call_.media.change_state(sip_media_state::idle);
+        call_.exchange.take(sip_exchange_event::exchange_ends);
         return client->calls.unbind(call_, {.cause = cause_ie::of(cause_timer_expiry)});
     }
-    if (open.sent() && (call_.media.is(sip_media_state::await_answer, sip_side::app) ||
-                        sip_awaits_ack(*open.sent()))) {
+    if (open.sent() &&
+        (call_.exchange.is(sip_exchange::app_must_answer) || sip_awaits_ack(*open.sent()))) {
         call_.media.speak_for_app(); // an ACK or PRACK can't refuse
     } else {
         if (sip_is_unanswered(open.modifying()))
             open.take_modifying()->xmit_reject(server_timeout);
         if (sip_tas* update = open.take_update())
             update->xmit_reject(server_timeout);
-        if (!call_.media.is_idle())
+        if (!call_.exchange.is_idle())
             call_.agreement.revert();
-        call_.media.change_state(sip_media_state::idle);
+        call_.exchange.take(sip_exchange_event::exchange_ends);
         if (!open.any_open() && call_.hold.take_retrieve()) { // with the media from before the hold
             call_.media.offer_mode();
             return open.send_again(sip_reinvite_reason::retrieve);

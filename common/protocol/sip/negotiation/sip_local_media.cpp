@@ -364,8 +364,9 @@ media_config sip_local_media::engine_config(const sip_call& call) const {
             .local_addr = engine_.own.addr,
             .peer_ice = ice.empty() ? std::nullopt : std::optional(ice),
             .ice_controlling = call.media.app().offers(),
-            .begins_handshake =
-                words.dtls_streams ? std::optional(!words.active.value_or(false)) : std::nullopt};
+            .dtls_role = !words.dtls_streams                   ? tls_role::none
+                         : words.peer_role == tls_role::client ? tls_role::server
+                                                               : tls_role::client};
 }
 
 void sip_local_media::activate() {
@@ -390,7 +391,7 @@ void sip_local_media::deactivate() {
     channel_.note(
         "sip_channel::local_media_deactivate(%s.%u) active_coder=%u media_state=%u media_mode=%u",
         channel_.name(), channel_.level(), audio_.coder,
-        static_cast<unsigned>(channel_.call()->media.state()),
+        static_cast<unsigned>(channel_.call()->exchange.media_state()),
         static_cast<unsigned>(channel_.call()->hold.mode()));
     channel_.coders.rest();
     engine_.config.reset();

@@ -15,7 +15,7 @@ void sip_media_agreement::settle() {
     call_.note("sip_call::channels_updated(0x%X) channels_app(%s) ...", number,
                call_.app_media.is_local() ? "LOCAL" : "REMOTE");
     sip_channel* channel = call_.channel();
-    if (!channel || call_.media.state() != sip_media_state::answer_received)
+    if (!channel || call_.exchange.media_state() != sip_media_state::answer_received)
         return;
 
     channels_descriptor &net = said_.net, &app = said_.app;
@@ -23,7 +23,7 @@ void sip_media_agreement::settle() {
     const channels_descriptor& answer = app.answers() ? app : net;
     // Copied before select_coders() drops a key that we refuse.
     channels peer{.key = net.record.key, .coders = net.record.coders};
-    said_.handshakes.agree(net, app);
+    said_.dtls_roles.agree(net, app);
     const bool selected = select_coders(*channel);
     if (leaves_caller_without_srtp()) {
         call_.note("sip_call::channels_updated(0x%X) No key for a caller who insists on SRTP!",
@@ -129,8 +129,7 @@ bool sip_media_agreement::leaves_caller_without_srtp() const {
     if (call_.app_media.is_local())
         return !(offer.key.suite && offer.key.suite == answer.key.suite) &&
                !(channels_has_fingerprint(offer) && channels_has_fingerprint(answer));
-    return !answer.key.suite && !channels_has_fingerprint(answer) &&
-           !str::contains(said_.app.sdp.view(), "a=crypto"); // a suite that only the endpoints know
+    return !said_.app.has_srtp();
 }
 
 // A call goes on with its audio when the other side has no T.38.
@@ -141,16 +140,15 @@ bool sip_media_agreement::revert_fax_switch(const channels_descriptor& offer) {
         return false;
     call_.note("sip_call::channels_updated(0x%X) Coder selection failed - restore channel config",
                call_.call_number);
-    const auto role = said_.net.role; // still needed to finish the exchange
     revert();
-    said_.net.role = role;
+    // The exchange goes on with the same roles.
+    call_.exchange.note_offer_of(said_.app.offers() ? sip_side::app : sip_side::network);
     refuses_fax_ = true;
     return true;
 }
 
 bool sip_media_agreement::is_where_it_was(const coder_entry& of_app) const {
-    return !app_coders_.empty() && app_coders_.front().addr == of_app.addr &&
-           app_coders_.front().port == of_app.port;
+    return !app_coders_.empty() && entries_share_address(app_coders_.front(), of_app);
 }
 
 bool sip_media_agreement::take_refusal() {

@@ -12,7 +12,7 @@ void sip_postponed_channels::drop_if_told(const channels& answer) {
     const coder_entry& told = answer.coders.front();
     channels offer = channels::decode(given_->channels);
     if (const coder_entry* same = offer.find_coder(told.coder);
-        same && same->addr == told.addr && same->port == told.port)
+        same && entries_share_address(*same, told))
         drop();
 }
 

@@ -65,7 +65,7 @@ private:
     void retrieve_with_new_offer(const event& retrieve);
 
     bool prepare_transfer();
-    bool must_wait() const { return call_.invites.any_open() || !call_.media.is_idle(); }
+    bool must_wait() const { return call_.invites.any_open() || !call_.exchange.is_idle(); }
     std::string blind_target(const fty_event_ct_initiate& initiate) const;
     void send_mcid(const char* operation, unsigned error);
     void send_notify(const sip_notify_request& notify);
@@ -262,7 +262,8 @@ void call_services::hold_or_retrieve(const event& facility) {
 // again with the answer.
 void call_services::retrieve_with_new_offer(const event& retrieve) {
     call_.hold.take_facility(retrieve);
-    call_.media.await_app_offer();
+    call_.exchange.take(sip_exchange_event::app_will_offer);
+    call_.media.forget_both();
     call_.app_media.give_channels();
     call_.give_facility(fty_event_remote_retrieve_result{});
     call_.hold.retrieve_with_offer();

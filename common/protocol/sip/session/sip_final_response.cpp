@@ -77,11 +77,11 @@ static void on_update_response(sip_call& call, const sip_tac& tac, const SIPMess
     if (call.requests.take(sip_purpose::refresh, tac) && code != 200)
         sip_refresh_refused(call, code);
     if (!call.requests.take(sip_purpose::media, tac) ||
-        call.media.state() != sip_media_state::await_answer)
+        call.exchange.media_state() != sip_media_state::await_answer)
         return;
     call.sdp.read(sip_sdp_of(response), sip_call_sdp::carrier::success,
                   sip_reinvite_reason::modification);
-    if (call.media.is(sip_media_state::answer_received, sip_side::network))
+    if (call.exchange.is(sip_exchange::peer_answered))
         call.app_media.give_channels();
     else
         sip_do_without_update(call);

@@ -9,12 +9,12 @@ namespace tarv_os {
 namespace {
 
 bool awaits_answer_of_peer(const sip_call& call) {
-    return call.media.is(sip_media_state::await_answer, sip_side::network);
+    return call.exchange.is(sip_exchange::peer_must_answer);
 }
 
 void take_late_answer(sip_call& call, const char* sdp, sip_reinvite_reason reason) {
     call.sdp.read(sdp, sip_call_sdp::carrier::ack, reason);
-    if (call.client() && call.media.state() == sip_media_state::answer_received)
+    if (call.client() && call.exchange.is(sip_exchange::peer_answered))
         call.app_media.give_channels();
 }
 
@@ -113,7 +113,7 @@ void sip_client::recv_ack(sip_tas_invite& tas, SIPMessage& ack) {
         if (!call->client())
             return;
         sip_do_without_answer(*call); // in case the answer was unreadable
-        if (!call->media.is_idle())
+        if (!call->exchange.is_idle())
             return;
     }
     resume_after_ack(*this, *call);
@@ -137,7 +137,7 @@ void sip_client::recv_prack(sip_tas& tas, SIPMessage& request) {
         tas.xmit_response(481);
         return;
     }
-    call->media.offer_sent();
+    call->exchange.take(sip_exchange_event::offer_sent);
     if (const char* sdp = sip_sdp_of(request); sdp && awaits_answer_of_peer(*call))
         take_late_answer(*call, sdp, sip_reinvite_reason::call_setup);
     tas.xmit_response(200, {.contact = call->dialog.contact()});

@@ -108,8 +108,8 @@ void received_invite::refuse_beside_own(const sip_tac_invite& own) {
 // Both sides got 491, and the peer retries first: its offer, or request for one, replaces ours.
 void received_invite::give_up_own_reinvite(sip_call& call) {
     call.invites.forget_sent();
-    if (sip_sdp_of(invite_) || call.media.is(sip_media_state::await_offer, sip_side::network))
-        call.media.change_state(sip_media_state::idle, "collision");
+    if (sip_sdp_of(invite_) || call.exchange.is(sip_exchange::peer_must_offer))
+        call.exchange.take(sip_exchange_event::peer_wins_glare);
 }
 
 // The peer retries after a 491. Its new INVITE shows that it got the final response to the last
@@ -120,7 +120,7 @@ void received_invite::refuse_for_now(sip_call& call) {
     const sip_call_invites& open = call.invites;
     sip_tas_invite* last = open.modifying() ? open.modifying() : open.opening();
     if (last && last->is_final() && tas_.in_dialog && last->cseq() < tas_.cseq() &&
-        call.media.is_idle())
+        call.exchange.is_idle())
         sip_take_lost_ack(client_, call, *last);
 }
 

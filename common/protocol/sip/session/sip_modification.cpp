@@ -1,4 +1,9 @@
-// The peer changes or refreshes a session, by re-INVITE or by UPDATE (RFC 3311).
+// The peer changes or refreshes a session, by re-INVITE or by UPDATE (RFC 3311):
+//
+//     1. sip_offer_answer tells whether an offer, or a request for one, fits the exchange.
+//     2. sip_call_sdp reads the offer. A hold, or an offer without changes, is answered at once.
+//     3. sip_answer_source gets the answer, or an offer, from the channel or the call layer.
+//     4. The 200 carries it, at once or from sip_send_media(). sip_late_answer limits the time.
 #include "common/protocol/sip/dialog/sip_identity.h"
 #include "common/protocol/sip/negotiation/sip_answer_source.h"
 #include "common/protocol/sip/negotiation/sip_channel.h"
@@ -29,9 +34,7 @@ private:
     result take_request_for_offer();
     bool is_acceptable(result outcome) const;
 
-    bool has_new_offer() const {
-        return call_.media.is(sip_media_state::offer_received, sip_side::network);
-    }
+    bool has_new_offer() const { return call_.exchange.is(sip_exchange::peer_offered); }
     bool has_new_version() const { return call_.media.net().version != version_before_; }
     bool has_retrieved() const {
         return was_suspended_ && call_.state() == sip_call_state::connected;
@@ -77,9 +80,7 @@ void session_modification::update_call_type() {
 
 // The peer's offer replaces one of ours that hasn't been sent yet.
 session_modification::result session_modification::take_offer() {
-    if (call_.media.is(sip_media_state::await_offer, sip_side::app) ||
-        call_.media.is(sip_media_state::offer_received, sip_side::app)) {
-        call_.media.change_state(sip_media_state::idle, "collision");
+    if (call_.exchange.take(sip_exchange_event::peer_offers_first) != sip_exchange_action::refuse) {
         call_.invites.forget_sent();
         call_.late_answer.stop();
         call_.hold.take_retrieve();
@@ -88,25 +89,19 @@ session_modification::result session_modification::take_offer() {
 }
 
 session_modification::result session_modification::take_request_for_offer() {
-    if (call_.media.is_idle() && call_.app_media.pauses()) {
+    if (call_.exchange.is_idle() && call_.app_media.pauses()) {
         call_.media.offer_mode();
         return result::no_change;
     }
-    if (call_.media.is_idle()) {
-        call_.media.await_app_offer();
-        return result::handled;
-    }
-    if (call_.media.is(sip_media_state::await_offer, sip_side::app)) {
-        call_.hold.take_retrieve(); // the offer that the retrieval waits for goes into the 200
-        return result::handled;
-    }
-    if (call_.media.is(sip_media_state::offer_received, sip_side::app)) {
-        call_.invites.forget_sent(); // our INVITE was waiting for a retry
-        return result::handled;
-    }
-    if (!call_.media.is(sip_media_state::await_answer, sip_side::network))
+    const sip_exchange_action task = call_.exchange.take(sip_exchange_event::peer_requests_offer);
+    if (task == sip_exchange_action::refuse)
         return result::rejected;
-    call_.media.change_state(sip_media_state::offer_received, "collision"); // sends our offer again
+    if (task == sip_exchange_action::get_new_offer)
+        call_.media.forget_both();
+    else if (task == sip_exchange_action::get_offer)
+        call_.hold.take_retrieve(); // the offer that the retrieval waits for goes into the 200
+    else if (task == sip_exchange_action::send_offer)
+        call_.invites.forget_sent(); // our INVITE was waiting for a retry
     return result::handled;
 }
 
@@ -150,8 +145,7 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
     call_.invites.set_modifying(tas);
     if (outcome == result::handled && has_new_offer())
         sip_get_answer_for_reinvite(call_, has_retrieved());
-    else if (outcome == result::handled &&
-             call_.media.is(sip_media_state::await_offer, sip_side::app)) {
+    else if (outcome == result::handled && call_.exchange.is(sip_exchange::app_must_offer)) {
         note("Request for reverse media negotiation ...");
         sip_get_offer(call_);
     }
@@ -160,8 +154,8 @@ void session_modification::by_reinvite(sip_tas_invite& tas) {
         return call_.late_answer.await(sip_late_answer::due::final);
     call_.media.keep_asked_offer_plain();
     call_.invites.send_ok(tas, call_.sdp.describe_anew());
-    call_.media.answer_sent();
-    call_.media.offer_sent();
+    call_.exchange.take(sip_exchange_event::answer_sent);
+    call_.exchange.take(sip_exchange_event::offer_sent);
 }
 
 void session_modification::by_update(sip_tas& tas) {
@@ -177,7 +171,7 @@ void session_modification::by_update(sip_tas& tas) {
                                        .call_type = call_.protection.type()});
         return;
     }
-    if (call_.invites.modifying() || call_.invites.update() || !call_.media.is_idle()) {
+    if (call_.invites.modifying() || call_.invites.update() || !call_.exchange.is_idle()) {
         tas.xmit_response(403, {.contact = call_.dialog.contact()});
         return;
     }
@@ -199,7 +193,7 @@ void session_modification::by_update(sip_tas& tas) {
     tas.xmit_update_response(200, {.contact = call_.dialog.contact(),
                                    .call_type = call_.protection.type(),
                                    .sdp = call_.sdp.describe_anew()});
-    call_.media.answer_sent();
+    call_.exchange.take(sip_exchange_event::answer_sent);
 }
 
 } // namespace

@@ -66,7 +66,7 @@ static bool send_progress(sip_call& call, bool in_band) {
         call.invites.send_provisional(183);
     } else if (!invite->sdp_sent_in_provisional) {
         start_early_media(call);
-        call.media.offer_sent();
+        call.exchange.take(sip_exchange_event::offer_sent);
     }
     return true;
 }
@@ -74,7 +74,9 @@ static bool send_progress(sip_call& call, bool in_band) {
 // The 200 to an offerless INVITE needs an offer, even if the call layer gives its own later, or
 // wants one from the peer.
 static void answer_opening(sip_call& call, const text& sdp) {
-    const bool lacks_offer = call.channel() && call.media.state() == sip_media_state::await_offer;
+    const bool lacks_offer =
+        call.channel() &&
+        call.exchange.is_one_of({sip_exchange::app_must_offer, sip_exchange::peer_must_offer});
     call.invites.accept(*call.invites.opening(), lacks_offer ? call.sdp.describe_silence() : sdp);
 }
 
@@ -84,12 +86,12 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
     if (call.parties.connect(conn.cn))
         sip_init_identity(call);
     // The 200 to an offerless INVITE needs an offer, which another SIP call gives after SIG_CONN.
-    const bool offer_follows = conn.media.channel != 0 && call.channel() &&
-                               call.media.is(sip_media_state::await_offer, sip_side::app);
-    if (offer_follows || call.media.is(sip_media_state::await_answer, sip_side::app))
+    const bool offer_follows =
+        conn.media.channel != 0 && call.channel() && call.exchange.is(sip_exchange::app_must_offer);
+    if (offer_follows || call.exchange.is(sip_exchange::app_must_answer))
         return call.late_answer.await(sip_late_answer::due::final);
-    call.media.answer_sent();
-    call.media.offer_sent();
+    call.exchange.take(sip_exchange_event::answer_sent);
+    call.exchange.take(sip_exchange_event::offer_sent);
     if (call.parties.take_diversion())
         call.invites.send_provisional(181);
     if (call.invites.opening())
@@ -101,7 +103,7 @@ static void send_connected(sip_call& call, const sig_event_conn& conn) {
 static void send_overlap_digits(sip_call& call, std::string_view digits) {
     sip_client& client = *call.client();
     client.note_function("info");
-    call.media.offer_sent();
+    call.exchange.take(sip_exchange_event::offer_sent);
     call.parties.dial(digits);
 
     sip_digit_queue& queue = call.dialling.overlap;
@@ -164,7 +166,7 @@ static bool describe_before_ack(sip_call& call, const text& sdp) {
         answer_opening(call, sdp);
     } else if (call.late_answer.take_early()) {
         call.invites.send_provisional(183, sdp);
-    } else if (call.media.state() == sip_media_state::offer_received) {
+    } else if (call.exchange.is(sip_exchange::app_offered)) {
         call.requests.add(sip_purpose::media, call.send_update(sdp));
     } else {
         return false;
@@ -175,7 +177,7 @@ static bool describe_before_ack(sip_call& call, const text& sdp) {
 static bool describe_in_new_invite(sip_call& call) {
     if (!call.was_connected() || call.requests.has(sip_purpose::bye))
         return false; // there is no dialog to change
-    if (!call.media.is(sip_media_state::answer_received, sip_side::app))
+    if (!call.exchange.is(sip_exchange::app_answered))
         call.invites.send_again(sip_reinvite_reason::modification);
     return true;
 }
@@ -184,7 +186,7 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
     if (sip_awaits_ack(invite)) {
         call.invites.send_ack(invite, sdp);
         call.invites.leave_sent();
-        call.media.answer_sent();
+        call.exchange.take(sip_exchange_event::answer_sent);
         sip_resume_after_invite(call, nullptr);
     } else if (call.late_answer.is_early() && call.client()->peer.allows_prack() &&
                call.reliability.has_received()) {
@@ -195,7 +197,7 @@ static void answer_offer_in_response(sip_call& call, sip_tac_invite& invite, con
 
 // Glare: both the peer and the call layer want an offer. Rejects the re-INVITE; the peer retries.
 static void give_way_to_wish_of_app(sip_call& call) {
-    if (!call.media.is(sip_media_state::await_offer, sip_side::network) ||
+    if (!call.exchange.is(sip_exchange::peer_must_offer) ||
         !sip_is_unanswered(call.invites.modifying()))
         return;
     call.late_answer.stop();
@@ -226,11 +228,11 @@ static void describe_media(sip_call& call) {
     } else if (!open.sent()) {
         if (!describe_in_new_invite(call))
             return;
-    } else if (call.media.is(sip_media_state::answer_received, sip_side::app)) {
+    } else if (call.exchange.is(sip_exchange::app_answered)) {
         answer_offer_in_response(call, *open.sent(), sdp);
     }
-    call.media.offer_sent();
-    call.media.answer_sent();
+    call.exchange.take(sip_exchange_event::offer_sent);
+    call.exchange.take(sip_exchange_event::answer_sent);
 }
 
 static uint32_t cseq_or_zero(const sip_transaction* transaction) {
@@ -243,17 +245,15 @@ void sip_send_media(sip_call& call) {
     if (call.state() == sip_call_state::holding)
         call.hold.change_mode(sdp::direction::inactive);
     const sip_call_invites& open = call.invites;
-    client.note("    media_state=%u media_mode=%u channels_app=%s", call.media.state(),
+    client.note("    media_state=%u media_mode=%u channels_app=%s", call.exchange.media_state(),
                 call.hold.mode(), call.media.app().offers() ? "OFFER" : "ANSWER");
     client.note("    tac_invite=0x%X", cseq_or_zero(open.sent()));
     client.note("    tas_invite=0x%X", cseq_or_zero(open.opening()));
     client.note("    tas_invite_modifying=0x%X", cseq_or_zero(open.modifying()));
 
-    if (call.media.is(sip_media_state::offer_received, sip_side::app) ||
-        call.media.is(sip_media_state::answer_received, sip_side::app) ||
-        call.media.is(sip_media_state::await_offer, sip_side::network))
+    if (call.exchange.owes_peer())
         describe_media(call);
-    if (call.client() && call.media.is_idle() && !open.any_open())
+    if (call.client() && call.exchange.is_idle() && !open.any_open())
         call.resume_postponed_facilities();
 }
 

@@ -26,7 +26,7 @@ void sip_send_setup(sip_call& call, bool sending_complete) {
         call.dialling.await_digits();
         return;
     }
-    call.media.offer_sent();
+    call.exchange.take(sip_exchange_event::offer_sent);
     if (call.invites.sent())
         assertion_failed("!!!");
     call.invites.send_new();
@@ -89,8 +89,8 @@ static packet_list ringing_facilities(const sip_call& call, const SIPMessage& re
 }
 
 static void on_ringing(sip_call& call, const SIPMessage& response) {
-    const bool in_band =
-        take_early_media(call, response) && call.media.state() == sip_media_state::answer_received;
+    const bool in_band = take_early_media(call, response) &&
+                         call.exchange.media_state() == sip_media_state::answer_received;
     if (call.state() == sip_call_state::waiting)
         call.process_net_event(sig_event_alert{.facilities = ringing_facilities(call, response),
                                                .media = sip_selected_media(),
@@ -105,10 +105,10 @@ static void on_ringing(sip_call& call, const SIPMessage& response) {
 static void acknowledge_provisional(sip_call& call, const sip_tac_invite& invite) {
     if (!call.client()->peer.allows_prack() || !call.reliability.prack_is_due())
         return;
-    if (call.media.is(sip_media_state::offer_received, sip_side::network))
+    if (call.exchange.is(sip_exchange::peer_offered))
         sip_get_answer(call);
     const bool paused = call.channel() && call.channel()->state() == sip_channel::state_id::paused;
-    if (call.media.is(sip_media_state::await_answer, sip_side::app) && !paused)
+    if (call.exchange.is(sip_exchange::app_must_answer) && !paused)
         call.late_answer.await(sip_late_answer::due::early);
     else
         call.invites.send_prack(invite.cseq());
@@ -167,7 +167,7 @@ static void take_final_media(sip_call& call, sip_reinvite_reason reason, const S
                     client.level());
         call.sdp.read(sdp, sip_call_sdp::carrier::success, reason);
     }
-    if (call.media.awaits_peer()) { // no SDP, or none that can be read
+    if (call.exchange.awaits_peer()) { // no SDP, or none that can be read
         debug::printf("SIP: Negotiation error: No SDP offer/answer in 200/OK from %a",
                       client.remote().addr);
         call.media.speak_for_silent_peer();
@@ -227,17 +227,17 @@ void sip_client::recv_connect(sip_tac_invite& tac, SIPMessage& response) {
         return; // no codec in common: the release has sent ACK and BYE
     report_success(*call, reason, response);
 
-    if (call->media.is(sip_media_state::offer_received, sip_side::network))
+    if (call->exchange.is(sip_exchange::peer_offered))
         sip_get_answer(*call);
-    else if (call->media.is(sip_media_state::answer_received, sip_side::network))
+    else if (call->exchange.is(sip_exchange::peer_answered))
         call->app_media.give_channels();
 
     const bool answers_update = call->invites.update(); // one that has crossed this response
-    if (current && call->media.is(sip_media_state::await_answer, sip_side::app) && !answers_update)
+    if (current && call->exchange.is(sip_exchange::app_must_answer) && !answers_update)
         return call->late_answer.await(sip_late_answer::due::final);
-    if (current && call->media.is(sip_media_state::answer_received, sip_side::app)) {
+    if (current && call->exchange.is(sip_exchange::app_answered)) {
         call->invites.send_ack(tac, call->sdp.describe_anew());
-        call->media.answer_sent();
+        call->exchange.take(sip_exchange_event::answer_sent);
     } else {
         call->invites.send_ack(tac);
     }

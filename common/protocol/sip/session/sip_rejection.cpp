@@ -109,8 +109,7 @@ static bool follow_redirect(sip_call& call, const SIPMessage& response) {
 // ---- Retries without SRTP
 
 static bool drop_refused_srtp(sip_call& call, unsigned code) {
-    const bool offers_dtls = channels_has_fingerprint(call.media.app().record);
-    if ((code != 488 && code != 415) || !(call.media.offers_srtp() || offers_dtls))
+    if ((code != 488 && code != 415) || !channels_has_srtp(call.media.app().record))
         return false;
     const sip_client& client = *call.client();
     client.note("sip_client::recv_reject(%s.%u) Re-try w/o offering media encryption ...",
@@ -177,11 +176,11 @@ static void offer_audio_alone(sip_call& call) {
 
 // True when the offer will be made again.
 static bool offer_plain_media(sip_call& call, unsigned code) {
-    if (!call.media.is(sip_media_state::await_answer, sip_side::network) ||
+    if (!call.exchange.is(sip_exchange::peer_must_answer) ||
         coder_bit(channels_first_coder(call.media.app().record)) & t38_coders ||
         !drop_refused_srtp(call, code))
         return false;
-    call.media.change_state(sip_media_state::offer_received, "488");
+    call.exchange.take(sip_exchange_event::peer_refuses_srtp);
     call.invites.retry_after(plain_media_retry_ticks);
     return true;
 }
@@ -192,7 +191,7 @@ static bool on_modification_rejected(sip_call& call, unsigned code) {
     const bool fax = coder_bit(offered) & t38_coders;
     if (offer_plain_media(call, code))
         return true;
-    if (call.media.is(sip_media_state::await_answer, sip_side::network)) {
+    if (call.exchange.is(sip_exchange::peer_must_answer)) {
         if (fax && channels_has_audio(call.media.app().record))
             offer_audio_alone(call);
         else if (call.channel())
@@ -256,7 +255,7 @@ static bool repeat_after_glare(sip_call& call, sip_tac_invite& invite) {
     if (invite.restart_count() >= max_glare_retries)
         return false;
     if (call.client()->port().reliable()) {
-        if (!call.media.is(sip_media_state::await_offer, sip_side::network))
+        if (!call.exchange.is(sip_exchange::peer_must_offer))
             return false;
         invite.stay();
         if (!call.dialog.is_begun_by_peer())

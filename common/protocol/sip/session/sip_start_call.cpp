@@ -56,8 +56,7 @@ bool offers_messages(str::view sdp) {
 bool take_first_offer(sip_call& call, const char* sdp) {
     if (!sdp) { // we must make the offer (RFC 3261, section 13.2.1)
         call.hold.change_mode(sdp::direction::sendrecv);
-        call.media.set_offerer(sip_side::app);
-        call.media.change_state(sip_media_state::await_offer);
+        call.exchange.take(sip_exchange_event::peer_requests_offer);
         return true;
     }
     const auto result =
@@ -191,8 +190,7 @@ sip_call* sip_start_call(sip_client& client, sip_tas_invite& tas, std::vector<ev
     }
     call.invites.set_opening(tas);
     call.session_timer.read_invite(invite, client.peer.supports(sip_option_tag::timer));
-    call.reliability.read_invite(invite, client.peer.rtc_client() ||
-                                             call.media.state() == sip_media_state::await_offer);
+    call.reliability.read_invite(invite, client.peer.rtc_client() || !sdp);
 
     const sip_identity caller = read_caller(invite, client.provider.settings);
     take_parties(call, caller, read_callee(client, invite, facilities));

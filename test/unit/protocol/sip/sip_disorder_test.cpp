@@ -70,9 +70,9 @@ private:
                 continue;
             const sip_call_invites& open = call->invites;
             EXPECT_TRUE(call->state() == sip_call_state::alerting ||
-                        (call->media.is_idle() && !open.any_open() && !open.update()))
+                        (call->exchange.is_idle() && !open.any_open() && !open.update()))
                 << "state " << static_cast<int>(call->state()) << ", media "
-                << static_cast<int>(call->media.state())
+                << static_cast<int>(call->exchange.media_state())
                 << (call->media.net().offers() ? " of the peer" : " of the call layer")
                 << (open.sent() ? ", INVITE sent" : "") << (open.opening() ? ", opening" : "")
                 << (open.modifying() ? ", modifying" : "");

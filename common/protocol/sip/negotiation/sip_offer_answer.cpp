@@ -1,0 +1,178 @@
+#include "common/protocol/sip/negotiation/sip_offer_answer.h"
+
+#include "common/lib/enum_words.h"
+#include "common/protocol/sip/call/sip_call.h"
+#include "common/protocol/sip/call/sip_call_user.h"
+#include "common/protocol/sip/negotiation/sip_channel.h"
+
+#include <algorithm>
+
+namespace tarv_os {
+
+namespace {
+
+using enum sip_exchange;
+using enum sip_exchange_event;
+using enum sip_exchange_action;
+using exchange_states = sip_set<sip_exchange>;
+
+constexpr exchange_states offered_by_peer{peer_must_offer, peer_offered, app_must_answer,
+                                          app_answered};
+constexpr exchange_states offered_by_app{app_must_offer, app_offered, peer_must_answer,
+                                         peer_answered};
+constexpr exchange_states any = offered_by_peer | offered_by_app | exchange_states{idle};
+
+// ---- The rules
+//
+// Each row of the table is a rule: if EVENT happens in one of the states IN, the state becomes
+// NEXT, and take() returns the ACTION that the caller must perform. For example, an offer of the
+// peer starts an exchange, and the caller must get an answer from the call layer:
+//
+//     {peer_offers, {idle}, peer_offered, get_answer},
+//
+// If no row has the event with the current state, take() returns "refuse" and the state stays.
+//
+// To add a rule, add a row to the section for its situation:
+// - Each event may have only one row for a state. The compiler checks that.
+// - A row that leads back to an earlier state, other than idle, needs a REASON for the trace.
+//   Without one, it raises an assertion.
+// - A new event must be reported where it happens: call.exchange.take(sip_exchange_event::...).
+
+struct exchange_step {
+    sip_exchange_event event;
+    exchange_states in;
+    sip_exchange next;
+    sip_exchange_action action = none;
+    const char* reason = nullptr;
+};
+
+constexpr exchange_step exchange_steps[] = {
+    // The peer offers, and the call layer answers.
+    {peer_offers, {idle}, peer_offered, get_answer},
+    {peer_offers, {app_must_answer}, app_must_answer, get_answer}, // replaces its offer
+    {offer_given, {peer_offered, app_must_answer}, app_must_answer},
+    {app_answers, {app_must_answer}, app_answered, send_answer},
+    {app_answers, {idle, peer_offered}, app_answered, send_answer}, // a substitute: the ACK is due
+    {answer_sent, {app_answered}, idle},
+
+    // The call layer offers, and the peer answers.
+    {app_offers, {idle, app_must_offer}, app_offered, send_offer},
+    {app_offers, {app_offered}, app_offered, send_offer}, // replaces its offer
+    {offer_sent, {app_offered}, peer_must_answer},
+    {peer_answers, {peer_must_answer, peer_answered}, peer_answered, give_answer},
+    {answer_given, {peer_answered}, idle},
+
+    // The peer requests an offer.
+    {peer_requests_offer, {idle}, app_must_offer, get_new_offer},
+    {peer_requests_offer, {app_must_offer}, app_must_offer, get_offer},
+    {peer_requests_offer, {app_offered}, app_offered, send_offer},
+    {peer_requests_offer, {peer_must_answer}, app_offered, repeat_offer, "collision"},
+    {app_will_offer, {idle, peer_must_offer, app_must_offer}, app_must_offer, get_new_offer},
+    {invite_lacks_offer, {app_must_offer}, peer_must_offer, request_offer},
+
+    // The call layer requests an offer.
+    {app_requests_offer, {idle, peer_must_offer, app_must_offer}, peer_must_offer, request_offer},
+    {app_requests_offer, {app_must_answer, app_answered}, peer_offered, get_answer, "CFNR"},
+    {app_requests_offer, {app_offered}, app_must_offer, get_offer, "CFNR"}, // so does the peer
+    {peer_offers_in_response, {peer_must_offer}, peer_offered, get_answer},
+
+    // Both sides offer. The call layer's offer is dropped, or counts as its answer.
+    {peer_offers_first, {app_must_offer, app_offered}, idle, none, "collision"},
+    {peer_wins_glare, any, idle, none, "collision"},
+    {app_offers, {app_must_answer}, app_answered, send_answer},
+
+    // Another answer replaces the first one.
+    {call_is_forwarded, {app_answered}, app_must_answer, none, "CFNR"},
+    {call_is_redirected, {app_answered}, app_must_answer, none, "REDIR"},
+    {another_fork_answers, {idle}, peer_answered, give_answer, "CFNR"},
+    {peer_moves_media, {idle}, peer_answered, give_answer, "MODIFY"},
+
+    // The exchange fails or ends early.
+    {peer_refuses_srtp, {peer_must_answer}, app_offered, send_offer, "488"},
+    {peer_cancels, offered_by_peer, app_answered}, // so that nothing is awaited any more
+    {peer_cancels, offered_by_app, peer_answered},
+    {app_closes_media, any, idle, none, "SIG_CHANNELS_CLOSE"},
+    {exchange_ends, any, idle},
+};
+
+consteval bool each_state_has_one_step_per_event() {
+    for (const exchange_step& step : exchange_steps)
+        for (const exchange_step& other : exchange_steps)
+            if (&step != &other && step.event == other.event && !(step.in & other.in).empty())
+                return false;
+    return true;
+}
+static_assert(each_state_has_one_step_per_event());
+
+constexpr enum_words<sip_media_state> media_state_names{"idle", "await_offer", "offer_received",
+                                                        "await_answer", "answer_received"};
+
+// Each media state but idle has a pair of states: for an offer of the peer, and of the call layer.
+constexpr sip_media_state media_state_of(sip_exchange state) {
+    return static_cast<sip_media_state>((static_cast<unsigned>(state) + 1) / 2);
+}
+
+} // namespace
+
+sip_media_state sip_offer_answer::media_state() const {
+    return media_state_of(state_);
+}
+
+sip_exchange_action sip_offer_answer::take(sip_exchange_event what) {
+    const auto step = std::ranges::find_if(exchange_steps, [&](const exchange_step& each) {
+        return each.event == what && each.in.has(state_);
+    });
+    if (step == std::end(exchange_steps))
+        return refuse;
+    const sip_exchange before = state_;
+    change_state(step->next, step->reason);
+    const bool by_app = offered_by_app.has(step->next);
+    if (step->next != idle && (before == idle || by_app != offered_by_app.has(before)))
+        note_offer_of(by_app ? sip_side::app : sip_side::network);
+    return step->action;
+}
+
+void sip_offer_answer::note_offer_of(sip_side offerer) {
+    using role = channels_descriptor::role;
+    said_.net.role_ = offerer == sip_side::network ? role::offer : role::answer;
+    said_.app.role_ = offerer == sip_side::app ? role::offer : role::answer;
+}
+
+void sip_offer_answer::change_state(sip_exchange next, const char* reason) {
+    using enum sip_media_state;
+    const sip_media_state from = media_state(), to = media_state_of(next);
+    if (to == from) {
+        state_ = next;
+        return;
+    }
+    if (to < from && next != sip_exchange::idle && !reason)
+        assertion_failed(lib_string("Illegal media-state transition: %u->%u",
+                                    static_cast<unsigned>(from), static_cast<unsigned>(to))
+                             .c_str());
+    if (call_.trace || call_.note)
+        debug::printf("sip_call::change_media_state() [0x%X] %s -> %s %s", call_.call_number,
+                      media_state_names[from], media_state_names[to],
+                      reason ? lib_string("(%s)", reason) : "");
+
+    const bool begins = is_idle();
+    if (begins) {
+        call_.app_media.begin_exchange();
+        call_.agreement.begin_exchange();
+        if (sip_call_user* user = call_.call_user())
+            user->digits = {};
+    }
+    if (to == offer_received || to == answer_received)
+        call_.late_answer.stop();
+    state_ = next;
+    call_.hold.apply_to_channel();
+
+    sip_channel* channel = call_.channel();
+    if (!channel || !call_.app_media.is_local())
+        return;
+    if (begins)
+        channel->media.deactivate();
+    else if (is_idle())
+        channel->media.activate();
+}
+
+} // namespace tarv_os

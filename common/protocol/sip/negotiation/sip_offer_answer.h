@@ -1,0 +1,117 @@
+// The exchange of offer and answer between the peer and the call layer (RFC 3264). All other code
+// reports events to it. Its rules are the table in sip_offer_answer.cpp.
+#pragma once
+
+#include "common/protocol/sip/message/sip_tables.h"
+#include "common/protocol/sip/negotiation/channels_descriptor.h"
+#include "common/protocol/sip/sip_forward.h"
+
+namespace tarv_os {
+
+struct sip_descriptions;
+
+// The peer describes its media in SDP, the call layer ("app") in channels. An offer or answer of
+// one side is received here first, and then passed on to the other: in peer_offered, the call layer
+// doesn't have the peer's offer yet; in app_must_answer, it has. The states are in the order of an
+// exchange, in pairs: for an offer of the peer, and for one of the call layer.
+enum class sip_exchange : uint8_t {
+    idle,
+    peer_must_offer,
+    app_must_offer,
+    peer_offered,
+    app_offered,
+    app_must_answer,
+    peer_must_answer,
+    app_answered,
+    peer_answered,
+};
+
+enum class sip_exchange_event : uint8_t {
+    // From the peer:
+    peer_offers,             // in an INVITE or UPDATE
+    peer_offers_in_response, // to our offerless INVITE, or a substitute for a missing offer
+    peer_answers,
+    peer_requests_offer, // by an offerless INVITE
+    peer_offers_first,   // before the call layer's offer was sent
+    peer_wins_glare,     // both INVITEs got 491, and the peer retries first
+    peer_refuses_srtp,
+    peer_cancels,         // its re-INVITE
+    peer_moves_media,     // in its answer to a retrieval
+    another_fork_answers, // our INVITE rang several phones
+
+    // From the call layer:
+    app_offers,
+    app_answers,
+    app_requests_offer,
+    app_will_offer, // new media, so earlier descriptions don't count
+    app_closes_media,
+    call_is_forwarded,
+    call_is_redirected,
+
+    // A description was passed on to the call layer ("given") or to the peer ("sent"):
+    offer_given,
+    answer_given,
+    offer_sent,
+    answer_sent,
+
+    invite_lacks_offer, // our first INVITE goes out before the call layer offers
+    exchange_ends,
+};
+
+// The task that an event leaves to the code that reports it.
+enum class sip_exchange_action : uint8_t {
+    none,
+    refuse, // the event doesn't fit the state, which stays the same
+
+    get_new_offer, // from the call layer; earlier descriptions don't count
+    get_offer,
+    get_answer,
+    give_answer, // to the call layer
+
+    request_offer, // from the peer, by an offerless INVITE
+    send_offer,
+    repeat_offer, // already sent once
+    send_answer,
+};
+
+// The same states without the side: "media_state" in traces.
+enum class sip_media_state : uint8_t {
+    idle,
+    await_offer,
+    offer_received,
+    await_answer,
+    answer_received,
+};
+
+class sip_offer_answer {
+public:
+    sip_offer_answer(sip_call& call, sip_descriptions& said) : call_(call), said_(said) {}
+
+    sip_exchange_action take(sip_exchange_event what);
+    // Only notes which side made an offer that needs no exchange, such as a hold.
+    void note_offer_of(sip_side offerer);
+
+    bool is(sip_exchange state) const { return state_ == state; }
+    bool is_one_of(sip_set<sip_exchange> states) const { return states.has(state_); }
+    bool is_idle() const { return state_ == sip_exchange::idle; }
+    bool owes_peer() const { // an offer, an answer or an offerless INVITE
+        return is_one_of(
+            {sip_exchange::app_offered, sip_exchange::app_answered, sip_exchange::peer_must_offer});
+    }
+    bool awaits_peer() const {
+        return is_one_of({sip_exchange::peer_must_offer, sip_exchange::peer_must_answer});
+    }
+    bool awaits_app() const {
+        return is_one_of({sip_exchange::app_must_offer, sip_exchange::app_must_answer});
+    }
+    sip_media_state media_state() const;
+
+private:
+    void change_state(sip_exchange next, const char* reason);
+
+    sip_call& call_;
+    sip_descriptions& said_; // each has its role in the exchange
+    sip_exchange state_ = sip_exchange::idle;
+};
+
+} // namespace tarv_os
